@@ -1,0 +1,63 @@
+#include "ratio.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <limits>
+#include <random>
+
+namespace torvex::bench {
+namespace {
+
+std::vector<std::function<void()>>& groups() {
+    static std::vector<std::function<void()>> groups;
+    return groups;
+}
+
+double seconds(const std::function<void()>& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+int over_the_limit = 0;
+
+}  // namespace
+
+Comparisons::Comparisons(std::function<void()> run) { groups().push_back(std::move(run)); }
+
+void compare(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
+             const std::function<void()>& peer) {
+    // The fastest of several turns is the one that other processes disturbed least.
+    double our_time = std::numeric_limits<double>::infinity(), peer_time = our_time;
+    for (int turn = 0; turn < 9; ++turn) {
+        our_time = std::min(our_time, seconds(ours));
+        peer_time = std::min(peer_time, seconds(peer));
+    }
+    const double ratio = our_time / peer_time;
+    over_the_limit += ratio > limit;
+    std::printf("%-44.*s %7.2f  (at most %5.2f)%s  %8.2f ns against %8.2f\n", static_cast<int>(name.size()),
+                name.data(), ratio, limit, ratio > limit ? " OVER" : "     ", our_time / count * 1e9,
+                peer_time / count * 1e9);
+}
+
+const std::vector<double>& prices() {
+    static const std::vector<double> prices = [] {
+        std::mt19937 random(1);
+        std::normal_distribution<double> step(0.0, 0.1);
+        std::vector<double> walk(kBars);
+        double price = 1000.0;
+        for (double& value : walk) value = price += step(random);
+        return walk;
+    }();
+    return prices;
+}
+
+}  // namespace torvex::bench
+
+int main() {
+    using namespace torvex::bench;
+    std::puts("how many times as long as a plain loop");
+    for (const auto& run : groups()) run();
+    return over_the_limit > 0;
+}

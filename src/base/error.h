@@ -1,0 +1,64 @@
+// The three ways in which the engine says that something did not work.
+//
+//   Refusal            a value: what the caller asked for cannot be done. Returned, never thrown.
+//   Stopped            thrown: data or the user's own code made it impossible to go on, where no result can say
+//   so. InvariantFailure   thrown: the engine broke one of its own promises. Never caused by input.
+#pragma once
+
+#include <expected>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace torvex {
+
+// A refusal carries its reason and the places it came through, innermost first. Each place is written with
+// its own separator ("field `source` > "), and the whole text is joined once, where it leaves the engine.
+class Refusal {
+public:
+    explicit Refusal(std::string reason) : reason_(std::move(reason)) {}
+
+    Refusal within(std::string place) && {
+        trail_.push_back(std::move(place));
+        return std::move(*this);
+    }
+    std::string text() const;
+
+private:
+    std::string reason_;
+    std::vector<std::string> trail_;
+};
+
+template <class T>
+using Result = std::expected<T, Refusal>;
+using Status = Result<void>;
+
+inline std::unexpected<Refusal> refuse(std::string reason) {
+    return std::unexpected(Refusal(std::move(reason)));
+}
+
+// The same failure, seen from one place further out.
+template <class T>
+std::unexpected<Refusal> within(std::string place, Result<T>&& failed) {
+    return std::unexpected(std::move(failed.error()).within(std::move(place)));
+}
+
+struct Stopped : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+struct InvariantFailure : std::logic_error {
+    using std::logic_error::logic_error;
+};
+
+// Stops with an InvariantFailure unless the promise holds.
+inline void ensure(bool promise, const char* message) {
+    if (!promise) [[unlikely]]
+        throw InvariantFailure(message);
+}
+
+// The failure of a promised equality, which shows both sides in debug form.
+[[noreturn]] void fail_equality(std::string_view message, std::string_view left, std::string_view right);
+
+}  // namespace torvex

@@ -1,0 +1,89 @@
+#include "base/fields.h"
+
+#include "base/text.h"
+
+namespace torvex {
+namespace {
+
+// What a reader found, as its messages name it.
+std::string described(const Json& found) {
+    if (const auto* boolean = found.boolean()) return fill("boolean `{}`", *boolean ? "true" : "false");
+    if (const auto* integer = found.unsigned_integer()) return fill("integer `{}`", *integer);
+    if (const auto* negative = found.negative_integer()) return fill("integer `{}`", *negative);
+    if (const auto* real = found.real()) {
+        const std::string digits = plain(*real);
+        return fill("floating point `{}`", digits.contains('.') ? digits : digits + ".0");
+    }
+    if (const auto* text = found.text()) return fill("string {}", quoted(*text));
+    if (found.list()) return "sequence";
+    return found.object() ? "map" : "null";
+}
+
+}  // namespace
+
+std::string invalid_type(const Json& found, std::string_view expected) {
+    return fill("invalid type: {}, expected {}", described(found), expected);
+}
+std::string invalid_length(std::size_t found, std::string_view expected) {
+    return fill("invalid length {}, expected {}", found, expected);
+}
+std::string invalid_value(const Json& found, std::string_view expected) {
+    return fill("invalid value: {}, expected {}", described(found), expected);
+}
+
+Status load(const Json& saved, double& value, FieldKind kind) {
+    if (const auto* real = saved.real()) {
+        value = *real;
+    } else if (const auto* integer = saved.unsigned_integer()) {
+        value = static_cast<double>(*integer);
+    } else if (const auto* negative = saved.negative_integer()) {
+        value = static_cast<double>(*negative);
+    } else if (saved.is_null() && kind == FieldKind::gappy_state) {
+        value = std::numeric_limits<double>::quiet_NaN();
+    } else {
+        return refuse(invalid_type(saved, "f64"));
+    }
+    return {};
+}
+
+Status load(const Json& saved, std::uint64_t& value, FieldKind) {
+    if (saved.negative_integer()) return refuse(invalid_value(saved, "usize"));
+    if (!saved.unsigned_integer()) return refuse(invalid_type(saved, "usize"));
+    value = *saved.unsigned_integer();
+    return {};
+}
+
+Status load(const Json& saved, std::int64_t& value, FieldKind) {
+    if (const auto* negative = saved.negative_integer()) return value = *negative, Status{};
+    if (!saved.unsigned_integer()) return refuse(invalid_type(saved, "i64"));
+    if (*saved.unsigned_integer() > std::numeric_limits<std::int64_t>::max())
+        return refuse(invalid_value(saved, "i64"));
+    value = static_cast<std::int64_t>(*saved.unsigned_integer());
+    return {};
+}
+
+Status load(const Json& saved, bool& value, FieldKind) {
+    if (!saved.boolean()) return refuse(invalid_type(saved, "a boolean"));
+    value = *saved.boolean();
+    return {};
+}
+
+Status load(const Json& saved, std::string& value, FieldKind) {
+    if (!saved.text()) return refuse(invalid_type(saved, "a string"));
+    value = *saved.text();
+    return {};
+}
+
+Status expect_state_object(const Json& saved) {
+    if (saved.object()) return {};
+    return refuse(fill("expected a state object, got {}", saved.write()));
+}
+
+std::string changed_parameter(std::string_view name, const Json& saved, const Json& configured) {
+    return fill(
+        "field `{}`: state was saved with {} but this run is configured with {} — resuming continues the "
+        "same strategy, so the document must not have changed",
+        name, saved.write(), configured.write());
+}
+
+}  // namespace torvex

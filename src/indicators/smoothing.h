@@ -1,0 +1,66 @@
+// The two recursive averages that indicators are built on. A sample that is not finite gives no finite average,
+// and leaves the average as it was before that bar.
+#pragma once
+
+#include "base/fields.h"
+#include "runtime/maybe.h"
+
+namespace torvex {
+
+// How many samples it takes until the first one weighs less than 0.1%, when each keeps `rest` of the weight.
+std::uint64_t settling_bars(double rest);
+
+// alpha = 2 / (period + 1); the first sample is the first average.
+class EmaState {
+public:
+    explicit EmaState(std::uint64_t period);
+
+    double update(double x) {
+        if (!std::isfinite(x)) [[unlikely]]
+            return x;
+        value_ = value_ ? x * alpha_ + (1.0 - alpha_) * *value_ : x;
+        return *value_;
+    }
+    std::uint64_t settling_bars() const { return torvex::settling_bars(1.0 - alpha_); }
+
+    void clear() { value_ = {}; }
+    Json save() const { return Json::Object{{"alpha", alpha_}, {"value", value_ ? Json(*value_) : Json()}}; }
+    Status load(const Json& saved);
+
+private:
+    double alpha_;
+    MaybeReal value_;
+};
+
+// alpha = 1 / period; the mean of the first `period` samples is the first average.
+class WilderState {
+public:
+    explicit WilderState(std::uint64_t period) : period_(period) {}
+
+    MaybeReal update(double x) {
+        if (!std::isfinite(x)) [[unlikely]]
+            return value_ ? MaybeReal(x) : MaybeReal();
+        const double period = static_cast<double>(period_);
+        if (value_) {
+            value_ = ((period - 1.0) * *value_ + x) / period;
+        } else {
+            sum_ = x + sum_;
+            if (++seen_ == period_) value_ = sum_ / period;
+        }
+        return value_;
+    }
+    MaybeReal value() const { return value_; }
+    std::uint64_t period() const { return period_; }
+    std::uint64_t settling_bars() const;
+
+    void clear() { *this = WilderState(period_); }
+    Json save() const;
+    Status load(const Json& saved);
+
+private:
+    std::uint64_t period_, seen_ = 0;
+    double sum_ = 0.0;
+    MaybeReal value_;
+};
+
+}  // namespace torvex

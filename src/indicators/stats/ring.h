@@ -1,0 +1,100 @@
+// The last values pushed into a window of fixed length, in order of arrival.
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <new>
+#include <span>
+
+#include "base/fields.h"
+#include "runtime/maybe.h"
+
+namespace torvex {
+
+// Room for `capacity` values, reserved at once and not touched: pages that no value reaches cost nothing.
+template <class T>
+std::unique_ptr<T[]> room_for(std::size_t capacity) {
+    ensure(capacity > 0, "window period must be greater than zero");
+    if (capacity > std::size_t(-1) / 2 / sizeof(T)) throw std::bad_alloc();
+    return std::make_unique_for_overwrite<T[]>(capacity);
+}
+
+template <class T>
+class Ring {
+public:
+    explicit Ring(std::size_t capacity) : slots_(room_for<T>(capacity)), capacity_(capacity) {}
+    Ring(const Ring& other) : Ring(other.capacity_) {
+        // Slot for slot, so that sums over the slots keep their order.
+        std::ranges::copy(other.slots(), slots_.get());
+        head_ = other.head_;
+        size_ = other.size_;
+    }
+    Ring(Ring&&) noexcept = default;
+    Ring& operator=(Ring other) noexcept {
+        std::swap(slots_, other.slots_);
+        capacity_ = other.capacity_;
+        head_ = other.head_;
+        size_ = other.size_;
+        return *this;
+    }
+
+    std::size_t capacity() const { return capacity_; }
+    std::size_t size() const { return size_; }
+    bool is_full() const { return size_ == capacity_; }
+
+    const T& oldest() const { return slots_[head_]; }
+    const T& newest() const { return (*this)[size_ - 1]; }
+    const T& operator[](std::size_t age_order) const { return slots_[slot(age_order)]; }
+
+    // Puts a value in, and the oldest out of a full ring: read it before with oldest().
+    void push(T value) {
+        if (size_ < capacity_) {
+            slots_[slot(size_++)] = std::move(value);
+        } else {
+            slots_[head_] = std::move(value);
+            head_ = head_ + 1 == capacity_ ? 0 : head_ + 1;
+        }
+    }
+    void clear() { head_ = size_ = 0; }
+
+    // The held values in the order of their slots, which is the order of arrival until the ring has wrapped.
+    std::span<const T> slots() const { return {slots_.get(), size_}; }
+
+    // The held values from the oldest to the newest, in the two runs in which they lie.
+    std::array<std::span<const T>, 2> runs() const {
+        const std::size_t first = std::min(size_, capacity_ - head_);
+        return {std::span<const T>(slots_.get() + head_, first),
+                std::span<const T>(slots_.get(), size_ - first)};
+    }
+    void each(auto visit) const {
+        for (const auto run : runs()) std::ranges::for_each(run, visit);
+    }
+
+    Json save() const {
+        Json::List values;
+        each([&](const T& value) { values.push_back(torvex::save(value)); });
+        return values;
+    }
+    Status load(const Json& saved) {
+        std::vector<T> values;
+        if (Status status = torvex::load(saved, values, FieldKind::gappy_state); !status) return status;
+        if (values.size() > capacity_) {
+            return refuse(
+                fill("window holds {} samples, more than its capacity of {}", values.size(), capacity_));
+        }
+        clear();
+        for (T& value : values) push(std::move(value));
+        return {};
+    }
+
+private:
+    std::size_t slot(std::size_t age_order) const {
+        const std::size_t position = head_ + age_order;
+        return position < capacity_ ? position : position - capacity_;
+    }
+
+    std::unique_ptr<T[]> slots_;
+    std::size_t capacity_, head_ = 0, size_ = 0;
+};
+
+}  // namespace torvex

@@ -1,0 +1,15 @@
+// What the saved forms of windows and smoothing states have in common.
+#pragma once
+
+#include "base/fields.h"
+
+namespace torvex {
+
+// A state belongs to one period; it is refused by a window of another.
+Status expect_period(std::uint64_t saved, std::uint64_t configured);
+
+// The checks of a saved window, in the order in which they are reported.
+Status expect_window(std::uint64_t saved_period, std::size_t samples, std::uint64_t configured_period,
+                     const char* zero_period = "window period must be greater than zero");
+
+}  // namespace torvex

@@ -1,0 +1,70 @@
+// The last `period` reals with their running sum, and the spreads that take a second pass over them.
+#pragma once
+
+#include "indicators/stats/ring.h"
+
+namespace torvex {
+
+// The sum of term(slot) over the slots in four interleaved parts, which the processor adds side by side.
+double sum_in_four_parts(std::size_t slots, auto term) {
+    double part[4] = {};
+    std::size_t i = 0;
+    for (; i + 4 <= slots; i += 4) {
+        for (std::size_t k = 0; k < 4; ++k) part[k] += term(i + k);
+    }
+    for (; i < slots; ++i) part[0] += term(i);
+    return (part[0] + part[1]) + (part[2] + part[3]);
+}
+
+// A sample that is not finite makes the mean and the spreads not finite while it is held, and no longer.
+// The spreads are for a full window, and exactly 0 when all its values are equal.
+class WindowStats {
+public:
+    explicit WindowStats(std::size_t period) : window_(period) {}
+
+    // Whether the window is full now.
+    bool update(double x) {
+        if (!window_.is_full()) {
+            sum_ = sum_ + x;
+            window_.push(x);
+            return window_.is_full();
+        }
+        const double oldest = window_.oldest();
+        sum_ = (sum_ - oldest) + x;
+        window_.push(x);
+        if (!std::isfinite(oldest)) [[unlikely]]
+            sum_ = sum_of(window_.runs());
+        return true;
+    }
+
+    std::size_t period() const { return window_.capacity(); }
+    const Ring<double>& window() const { return window_; }
+    double mean() const { return sum_ / static_cast<double>(period()); }
+
+    double centred_sum_sq(double mean) const;
+    double mean_abs_dev() const;
+    double downside_dev(double threshold) const;
+
+    // The second, third and fourth central moment.
+    struct Moments {
+        double m2, m3, m4;
+    };
+    Moments central_moments() const;
+
+    void clear() {
+        window_.clear();
+        sum_ = 0.0;
+    }
+    Json save() const;
+    Status load(const Json& saved);
+
+private:
+    bool is_flat() const;
+    // Takes no reference to the window, which therefore can live in registers.
+    static double sum_of(std::array<std::span<const double>, 2> runs);
+
+    Ring<double> window_;
+    double sum_ = 0.0;
+};
+
+}  // namespace torvex

@@ -1,0 +1,42 @@
+#include "market/schema.h"
+
+#include "base/error.h"
+#include "base/text.h"
+
+namespace torvex {
+
+std::string_view type_name(OverlayType type) {
+    static constexpr std::string_view names[] = {"Real", "Bool", "Str"};
+    return names[static_cast<std::size_t>(type)];
+}
+
+SchemaPtr Schema::empty() { return SchemaBuilder().finish(); }
+
+std::optional<std::size_t> Schema::index_of(std::string_view key) const {
+    const auto found = index_.find(key);
+    return found == index_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::optional<OverlayType> Schema::type_of(std::size_t index) const {
+    return index < columns_.size() ? std::optional(columns_[index].type) : std::nullopt;
+}
+
+std::optional<OverlayType> Schema::type_of_key(std::string_view key) const {
+    const auto index = index_of(key);
+    return index ? type_of(*index) : std::nullopt;
+}
+
+std::size_t SchemaBuilder::add_typed(std::string_view key, OverlayType type) {
+    if (const auto index = open_.index_of(key)) {
+        const OverlayType registered = open_.columns_[*index].type;
+        if (registered == type) return *index;
+        fail_equality(fill("column {} was already registered as {}; cannot re-register as {}", quoted(key),
+                           type_name(registered), type_name(type)),
+                      type_name(registered), type_name(type));
+    }
+    open_.columns_.push_back({std::string(key), type});
+    open_.index_.emplace(key, open_.columns_.size() - 1);
+    return open_.columns_.size() - 1;
+}
+
+}  // namespace torvex

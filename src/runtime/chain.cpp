@@ -1,0 +1,28 @@
+#include "runtime/chain.h"
+
+#include "base/text.h"
+
+namespace torvex {
+namespace {
+
+// Walking a chain recurses through every node; the deepest still fits the stack of a worker thread.
+constexpr std::uint32_t kDeepest = 2000;
+
+// A slice holds the values of 128 bars on the stack at some levels, so deeper chains go by row.
+constexpr std::uint32_t kDeepestInSlices = 200;
+
+}  // namespace
+
+Shape Shape::over(std::initializer_list<Shape> sources) {
+    Shape whole;
+    for (const Shape& source : sources) {
+        whole.depth = std::max(whole.depth, source.depth + 1);
+        whole.by_row |= source.by_row;
+    }
+    if (whole.depth > kDeepest)
+        throw Stopped(fill("an indicator chain can be at most {} nodes deep", kDeepest));
+    whole.by_row |= whole.depth > kDeepestInSlices;
+    return whole;
+}
+
+}  // namespace torvex

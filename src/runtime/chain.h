@@ -1,0 +1,120 @@
+// An indicator is a streaming computation: it is fed one input a bar and gives a value or nothing.
+//
+// DynIndicator is the interface of every node, and Chain owns one and copies like a value. Inputs are Candle,
+// Atom, double or Snapshot; outputs are double, bool, Lines, Atom, Candle, SharedText or Timestamp.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <span>
+
+#include "base/json.h"
+#include "runtime/maybe.h"
+#include "runtime/readiness.h"
+
+namespace torvex {
+
+// The most inputs that a chain takes in one slice.
+inline constexpr std::size_t kSlice = 128;
+
+// What a node must know of the chain below it.
+struct Shape {
+    std::uint32_t depth = 1;
+    bool by_row = false;  // every node must see a bar before any sees the next
+
+    // The shape of a node over these. Refuses to grow a chain that could no longer be walked.
+    static Shape over(std::initializer_list<Shape> sources);
+};
+
+class RunCells;
+
+template <class In, class Out>
+class DynIndicator {
+public:
+    explicit DynIndicator(Shape shape = {}) : shape_(shape) {}
+    virtual ~DynIndicator() = default;
+
+    virtual Maybe<Out> update(const In& input) = 0;
+
+    // Up to kSlice updates in one call: the same bits as one by one.
+    virtual void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) {
+        for (const In& input : inputs) *outputs++ = update(input);
+    }
+
+    // The current value, without a step.
+    virtual Maybe<Out> value() const = 0;
+    virtual Readiness readiness() const = 0;
+
+    // Back to the state in which it was built.
+    virtual void reset() = 0;
+
+    // A node without state saves null and accepts any state. What was loaded before a refusal stays loaded.
+    virtual Json save_state() const { return {}; }
+    virtual Status load_state(const Json&) { return {}; }
+
+    virtual std::unique_ptr<DynIndicator> clone() const = 0;
+
+    // Gives a run its own copy of every cell that this chain shares with others.
+    virtual void join_run(RunCells&) {}
+
+    const Shape& shape() const { return shape_; }
+
+protected:
+    DynIndicator(const DynIndicator&) = default;
+    DynIndicator& operator=(const DynIndicator&) = default;
+
+private:
+    Shape shape_;
+};
+
+// Copying a chain copies its state; lines of one shared indicator go on sharing it. A run that must not meet
+// other runs takes its chains through join_run, all with one RunCells.
+template <class In, class Out>
+class Chain {
+public:
+    using Input = In;
+    using Output = Out;
+
+    template <std::derived_from<DynIndicator<In, Out>> Node>
+    Chain(Node node) : node_(std::make_unique<Node>(std::move(node))) {}
+
+    Chain(const Chain& other) : node_(other.node_->clone()) {}
+    Chain(Chain&&) noexcept = default;
+    Chain& operator=(Chain other) noexcept {
+        node_.swap(other.node_);
+        return *this;
+    }
+
+    DynIndicator<In, Out>* operator->() const { return node_.get(); }
+    DynIndicator<In, Out>& operator*() const { return *node_; }
+
+private:
+    std::unique_ptr<DynIndicator<In, Out>> node_;
+};
+
+// Updates over any number of inputs, written as plain reals: NaN stands for no value, 1.0 and 0.0 for booleans.
+template <class In, class Out>
+void update_slice_flat(DynIndicator<In, Out>& chain, std::span<const In> inputs, double* outputs) {
+    Maybe<Out> slice[kSlice];
+    while (!inputs.empty()) {
+        const std::size_t count = std::min(inputs.size(), kSlice);
+        chain.update_slice(inputs.first(count), slice);
+        for (std::size_t i = 0; i < count; ++i) {
+            outputs[i] = slice[i] ? static_cast<double>(*slice[i]) : std::numeric_limits<double>::quiet_NaN();
+        }
+        inputs = inputs.subspan(count);
+        outputs += count;
+    }
+}
+
+// A node that is copied by its copy constructor.
+template <class Node, class In, class Out>
+class Cloned : public DynIndicator<In, Out> {
+public:
+    using DynIndicator<In, Out>::DynIndicator;
+    std::unique_ptr<DynIndicator<In, Out>> clone() const final {
+        return std::make_unique<Node>(static_cast<const Node&>(*this));
+    }
+};
+
+}  // namespace torvex

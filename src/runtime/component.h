@@ -1,0 +1,106 @@
+// One line of a multi-output indicator as a chain of its own: private, or shared with the other lines.
+#pragma once
+
+#include "runtime/operator.h"
+
+namespace torvex {
+
+// The line of a multi that this chain alone advances.
+struct Component {
+    using Step = double(Lines);
+    std::size_t line;
+
+    double push(const Lines& lines) const { return lines[line]; }
+    Readiness readiness(Readiness multi) const { return multi; }
+};
+
+// A multi that several lines read. It advances once a bar, with the first line that is updated: a line knows
+// that it is the first when the cell has not advanced since that line last looked. Every line must therefore be
+// updated on every bar.
+template <class In>
+struct SharedCell {
+    Chain<In, Lines> multi;
+    std::optional<Lines> latest{};
+    std::uint64_t generation = 0;
+};
+
+// The cells that one run has taken for itself. Each is copied once, and all its readers are joined to the copy.
+class RunCells {
+public:
+    template <class In>
+    void join(std::shared_ptr<SharedCell<In>>& cell) {
+        std::shared_ptr<void>& own = copies_[cell];
+        if (!own) {
+            auto copy = std::make_shared<SharedCell<In>>(*cell);
+            copy->multi->join_run(*this);
+            copies_[cell] = copy;
+            cell = std::move(copy);
+        } else {
+            cell = std::static_pointer_cast<SharedCell<In>>(own);
+        }
+    }
+
+private:
+    std::map<std::shared_ptr<void>, std::shared_ptr<void>>
+        copies_;  // keeps the originals, whose addresses are keys
+};
+
+template <class In>
+class SharedComponent final : public Cloned<SharedComponent<In>, In, double> {
+public:
+    SharedComponent(std::shared_ptr<SharedCell<In>> cell, std::size_t line)
+        : Cloned<SharedComponent, In, double>(by_row(Shape::over({cell->multi->shape()}))),
+          cell_(std::move(cell)),
+          line_(line),
+          seen_(cell_->generation) {}
+
+    MaybeReal update(const In& input) override {
+        if (seen_ == cell_->generation) {
+            cell_->latest = cell_->multi->update(input);
+            ++cell_->generation;
+        }
+        seen_ = cell_->generation;
+        last_ = cell_->latest ? MaybeReal((*cell_->latest)[line_]) : MaybeReal();
+        return last_;
+    }
+    MaybeReal value() const override { return last_; }
+    Readiness readiness() const override { return cell_->multi->readiness().then(0); }
+
+    // Resets the multi for every line.
+    void reset() override {
+        cell_->multi->reset();
+        cell_->latest.reset();
+        seen_ = cell_->generation;
+        last_ = {};
+    }
+    void join_run(RunCells& cells) override { cells.join(cell_); }
+
+    // Every line saves the multi, and the last one to load it brings the same state as the first.
+    Json save_state() const override {
+        return Json::Object{{"source", cell_->multi->save_state()}, {"value", last_ ? Json(*last_) : Json()}};
+    }
+    Status load_state(const Json& saved) override {
+        if (saved.is_null()) return {};  // states written before the lines saved their multi
+        if (Status status = expect_state_object(saved); !status) return status;
+        if (Status status = cell_->multi->load_state(saved["source"]); !status) {
+            return within("field `source` > ", std::move(status));
+        }
+        std::optional<double> value;
+        if (Status status = load(saved["value"], value); !status)
+            return within("field `value`: ", std::move(status));
+        last_ = value;
+        cell_->latest.reset();
+        seen_ = cell_->generation;
+        return {};
+    }
+
+private:
+    static Shape by_row(Shape shape) { return {shape.depth, true}; }
+
+    std::shared_ptr<SharedCell<In>> cell_;
+    std::size_t line_;
+    std::uint64_t seen_;
+    MaybeReal last_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,71 @@
+// The seven prices of a bar: read from the candle itself, or from the candle of an atom.
+#pragma once
+
+#include "runtime/over.h"
+
+namespace torvex {
+
+enum class BarField : std::uint8_t { open, high, low, close, volume, typical, median };
+
+// Calls action(read), where read(candle) is the field: the choice is made once for a whole slice.
+decltype(auto) with_reader(BarField field, auto action) {
+    switch (field) {
+        case BarField::open:
+            return action([](const Candle& bar) { return bar.open; });
+        case BarField::high:
+            return action([](const Candle& bar) { return bar.high; });
+        case BarField::low:
+            return action([](const Candle& bar) { return bar.low; });
+        case BarField::close:
+            return action([](const Candle& bar) { return bar.close; });
+        case BarField::volume:
+            return action([](const Candle& bar) { return bar.volume; });
+        case BarField::typical:
+            return action([](const Candle& bar) { return bar.typical(); });
+        case BarField::median:
+            return action([](const Candle& bar) { return bar.median(); });
+    }
+    throw InvariantFailure("unknown bar field");
+}
+
+class CandleField final : public Cloned<CandleField, Candle, double> {
+public:
+    explicit CandleField(BarField field) : field_(field) {}
+
+    MaybeReal update(const Candle& bar) override {
+        return last_ = with_reader(field_, [&](auto read) { return read(bar); });
+    }
+    void update_slice(std::span<const Candle> bars, MaybeReal* outputs) override {
+        with_reader(field_, [&](auto read) { std::ranges::transform(bars, outputs, read); });
+        if (!bars.empty()) last_ = outputs[bars.size() - 1];
+    }
+    MaybeReal value() const override { return last_; }
+    Readiness readiness() const override { return {1, 0}; }
+    void reset() override { last_ = {}; }
+
+private:
+    BarField field_;
+    MaybeReal last_;
+};
+
+// The field of an atom's candle; nothing on a bar without one.
+struct Field {
+    using Step = double(Atom);
+    static constexpr bool saves_value = false;
+    BarField field;
+
+    MaybeReal push(const Atom& atom) const {
+        if (!atom.candle) return {};
+        return with_reader(field, [&](auto read) { return read(*atom.candle); });
+    }
+};
+
+// An atom's whole candle, the input of every indicator that reads bars.
+struct CurrentBar {
+    using Step = Candle(Atom);
+    static constexpr bool saves_value = false;
+
+    std::optional<Candle> push(const Atom& atom) const { return atom.candle; }
+};
+
+}  // namespace torvex

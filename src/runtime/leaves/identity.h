@@ -1,0 +1,32 @@
+// A leaf that gives its input: the root of chains over plain numbers, and the bar of chains over bars.
+#pragma once
+
+#include "runtime/chain.h"
+
+namespace torvex {
+
+template <class In>
+class Identity final : public Cloned<Identity<In>, In, In> {
+public:
+    Maybe<In> update(const In& input) override { return last_ = lent(input); }
+    void update_slice(std::span<const In> inputs, Maybe<In>* outputs) override {
+        for (const In& input : inputs) *outputs++ = lent(input);
+        if (!inputs.empty()) last_ = lent(inputs.back());
+    }
+    Maybe<In> value() const override { return last_; }
+    Readiness readiness() const override { return {1, 0}; }
+    void reset() override { last_ = {}; }
+
+private:
+    static Maybe<In> lent(const In& input) {
+        if constexpr (std::is_pointer_v<Maybe<In>>) {
+            return &input;
+        } else {
+            return input;
+        }
+    }
+
+    Maybe<In> last_{};
+};
+
+}  // namespace torvex

@@ -1,0 +1,195 @@
+// The arithmetic of an indicator, apart from the chains it reads.
+//
+// A core is a small value type that is pushed one value a bar. It knows nothing of bars, roots or saved states:
+//
+//     struct Diff {
+//         using Step = double(double);                         // what it gives, and what it takes from each
+//         source std::optional<double> previous;
+//
+//         MaybeReal push(double x) {                           // called on the bars where every source has a
+//         value
+//             const auto before = std::exchange(previous, x);
+//             return before ? MaybeReal(x - *before) : MaybeReal();
+//         }
+//         Readiness readiness(Readiness source) const { return source.then(1); }
+//         static constexpr auto fields() { return std::tuple{state("previous", &Diff::previous)}; }
+//     };
+//
+// A core whose push takes Maybe values is pushed on every bar and sees the gaps. push never throws: what needs
+// room reserves it when the core is built. The members below are for the cores that differ:
+//
+//     sources       the names of several sources in the saved state       {"source"}
+//     lines         the names of the lines that a core of Lines gives
+//     keeps_value   a bar without input leaves value() as it was          false: it clears value()
+//     saves_value   value() is part of the saved state                    true
+//     value()       the core keeps its own value; nothing else is saved for it
+//     save, load    the core lays out its whole saved state itself
+#pragma once
+
+#include <functional>
+
+#include "base/fields.h"
+#include "base/text.h"
+#include "runtime/chain.h"
+
+namespace torvex {
+
+using SourceStates = std::span<const Json>;
+using LoadSource = std::function<Status(std::size_t source, const Json& saved)>;
+
+// A core behind one interface, whatever its type: compiled once, and then put over chains of any root.
+template <class Out, class... Ins>
+class Operator {
+public:
+    virtual ~Operator() = default;
+    virtual Maybe<Out> push(Maybe<Ins>... inputs) = 0;
+    // The outputs may lie where the inputs of one source lie.
+    virtual void push_slice(std::size_t count, const Maybe<Ins>*... inputs, Maybe<Out>* outputs) = 0;
+    virtual Maybe<Out> value() const = 0;
+    virtual Readiness readiness(Readiness sources) const = 0;
+    virtual void reset() = 0;
+    virtual Json save(SourceStates sources) const = 0;
+    virtual Status load(const Json& saved, const LoadSource& load_source) = 0;
+    virtual std::unique_ptr<Operator> clone() const = 0;
+};
+
+template <class Core>
+consteval auto source_names() {
+    if constexpr (requires { Core::sources; }) {
+        return Core::sources;
+    } else {
+        return std::array{"source"};
+    }
+}
+
+template <class Core, class Out, class... Ins>
+class CoreOperator final : public Operator<Out, Ins...> {
+public:
+    explicit CoreOperator(Core core) : core_(std::move(core)) {}
+
+    Maybe<Out> push(Maybe<Ins>... inputs) override { return step(core_, value_, inputs...); }
+
+    void push_slice(std::size_t count, const Maybe<Ins>*... inputs, Maybe<Out>* outputs) override {
+        // A local core can live in registers for the whole slice.
+        Core core = std::move(core_);
+        Maybe<Out> value = value_;
+        for (std::size_t i = 0; i < count; ++i) outputs[i] = step(core, value, inputs[i]...);
+        core_ = std::move(core);
+        value_ = value;
+    }
+
+    Maybe<Out> value() const override {
+        if constexpr (has_own_value) {
+            return core_.value();
+        } else {
+            return value_;
+        }
+    }
+    Readiness readiness(Readiness sources) const override {
+        if constexpr (requires { core_.readiness(sources); }) {
+            return core_.readiness(sources);
+        } else {
+            return sources.then(0);
+        }
+    }
+    void reset() override {
+        value_ = {};
+        if constexpr (Described<Core>) clear_fields(core_);
+    }
+    std::unique_ptr<Operator<Out, Ins...>> clone() const override {
+        return std::make_unique<CoreOperator>(*this);
+    }
+
+    Json save(SourceStates sources) const override {
+        if constexpr (requires { core_.save(sources, value_); }) {
+            return core_.save(sources, value_);
+        } else {
+            Json::Object state;
+            for (std::size_t i = 0; i < sources.size(); ++i) state.emplace(names[i], sources[i]);
+            if constexpr (Described<Core>) save_fields(core_, state);
+            if constexpr (saves_value) save_value(state);
+            return state;
+        }
+    }
+    Status load(const Json& saved, const LoadSource& load_source) override {
+        if (Status status = expect_state_object(saved); !status) return status;
+        if constexpr (requires { core_.load(saved, load_source, value_); }) {
+            return core_.load(saved, load_source, value_);
+        } else {
+            for (std::size_t i = 0; i < names.size(); ++i) {
+                Status status = load_source(i, saved[names[i]]);
+                if (!status) return within(fill("field `{}` > ", names[i]), std::move(status));
+            }
+            if constexpr (Described<Core>) {
+                if (Status status = load_fields(saved, core_); !status) return status;
+            }
+            if constexpr (saves_value) return load_value(saved);
+            return {};
+        }
+    }
+
+private:
+    static constexpr auto names = source_names<Core>();
+    static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
+    static constexpr bool keeps_value = requires { requires Core::keeps_value; };
+    static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
+
+    static Maybe<Out> step(Core& core, Maybe<Out>& value, Maybe<Ins>... inputs) {
+        Maybe<Out> output{};
+        if constexpr (requires { core.push(inputs...); }) {
+            output = core.push(inputs...);
+        } else if ((inputs && ...)) {
+            output = core.push(*inputs...);
+        } else if constexpr (keeps_value) {
+            return {};
+        }
+        if constexpr (!has_own_value) value = output;
+        return output;
+    }
+
+    void save_value(Json::Object& state) const {
+        if constexpr (std::is_same_v<Out, Lines>) {
+            for (std::size_t i = 0; i < Core::lines.size(); ++i) {
+                state.emplace(Core::lines[i], value_ ? Json((*value_)[i]) : Json());
+            }
+        } else {
+            state.emplace("value", value_ ? torvex::save(*value_) : Json());
+        }
+    }
+    Status load_value(const Json& saved) {
+        if constexpr (std::is_same_v<Out, Lines>) {
+            Lines lines{};
+            bool whole = true;
+            for (std::size_t i = 0; i < Core::lines.size(); ++i) {
+                std::optional<double> line;
+                Status status = torvex::load(saved[Core::lines[i]], line);
+                if (!status) return within(fill("field `{}`: ", Core::lines[i]), std::move(status));
+                whole &= line.has_value();
+                lines.value[i] = line.value_or(0.0);
+            }
+            value_ = whole ? std::optional(lines) : std::nullopt;
+            return {};
+        } else {
+            std::optional<Out> value;
+            Status status = torvex::load(saved["value"], value);
+            if (!status) return within("field `value`: ", std::move(status));
+            value_ = std::move(value);
+            return {};
+        }
+    }
+
+    Core core_;
+    Maybe<Out> value_{};
+};
+
+// The operator of a core.
+template <class Core, class Out, class... Ins>
+std::unique_ptr<Operator<Out, Ins...>> make_operator(Core core, Out (*)(Ins...)) {
+    return std::make_unique<CoreOperator<Core, Out, Ins...>>(std::move(core));
+}
+template <class Core>
+auto make_operator(Core core) {
+    return make_operator(std::move(core), static_cast<typename Core::Step*>(nullptr));
+}
+
+}  // namespace torvex

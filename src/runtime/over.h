@@ -1,0 +1,91 @@
+// An indicator is a core over its sources: over(Sma(20), close) is a chain that can be the source of the next.
+#pragma once
+
+#include "runtime/operator.h"
+
+namespace torvex {
+
+template <class In, class Out, class... Ins>
+class Over final : public Cloned<Over<In, Out, Ins...>, In, Out> {
+public:
+    Over(std::unique_ptr<Operator<Out, Ins...>> op, Chain<In, Ins>... sources)
+        : Cloned<Over, In, Out>(Shape::over({sources->shape()...})),
+          op_(std::move(op)),
+          sources_(std::move(sources)...) {}
+    Over(const Over& other) : Cloned<Over, In, Out>(other), op_(other.op_->clone()), sources_(other.sources_) {}
+    Over(Over&&) noexcept = default;
+
+    Maybe<Out> update(const In& input) override {
+        return each_source([&](auto&... source) {
+            const std::tuple values{source->update(input)...};  // in braces, so from left to right
+            return std::apply([&](auto... value) { return op_->push(value...); }, values);
+        });
+    }
+
+    void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) override {
+        if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, outputs);
+        if constexpr (std::is_same_v<std::tuple<Out>, std::tuple<Ins...>>) {
+            std::get<0>(sources_)->update_slice(inputs, outputs);
+            op_->push_slice(inputs.size(), outputs, outputs);
+        } else {
+            each_source([&](auto&... source) {
+                std::tuple<std::array<Maybe<Ins>, kSlice>...> values;
+                std::apply(
+                    [&](auto&... value) {
+                        (source->update_slice(inputs, value.data()), ...);
+                        op_->push_slice(inputs.size(), value.data()..., outputs);
+                    },
+                    values);
+            });
+        }
+    }
+
+    Maybe<Out> value() const override { return op_->value(); }
+    Readiness readiness() const override {
+        return op_->readiness(
+            each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); }));
+    }
+    void reset() override {
+        each_source([](auto&... source) { (source->reset(), ...); });
+        op_->reset();
+    }
+    void join_run(RunCells& cells) override {
+        each_source([&](auto&... source) { (source->join_run(cells), ...); });
+    }
+
+    Json save_state() const override {
+        return each_source([&](const auto&... source) {
+            const std::array<Json, sizeof...(Ins)> states{source->save_state()...};
+            return op_->save(states);
+        });
+    }
+    Status load_state(const Json& saved) override {
+        return op_->load(saved, [&](std::size_t wanted, const Json& state) {
+            Status status;
+            std::size_t position = 0;
+            each_source([&](auto&... source) {
+                ((position++ == wanted ? void(status = source->load_state(state)) : void()), ...);
+            });
+            return status;
+        });
+    }
+
+private:
+    decltype(auto) each_source(auto action) { return std::apply(action, sources_); }
+    decltype(auto) each_source(auto action) const { return std::apply(action, sources_); }
+
+    std::unique_ptr<Operator<Out, Ins...>> op_;
+    std::tuple<Chain<In, Ins>...> sources_;
+};
+
+template <class In, class Out, class... Ins>
+Chain<In, Out> over(std::unique_ptr<Operator<Out, Ins...>> op,
+                    std::type_identity_t<Chain<In, Ins>>... sources) {
+    return Over<In, Out, Ins...>(std::move(op), std::move(sources)...);
+}
+template <class Core, class First, class... Rest>
+auto over(Core core, First first, Rest... rest) {
+    return over<typename First::Input>(make_operator(std::move(core)), std::move(first), std::move(rest)...);
+}
+
+}  // namespace torvex

@@ -1,0 +1,47 @@
+// One bar of several assets: a list of atoms in insertion order, each tagged by its symbol and stream. The same
+// tags may appear more than once. A snapshot is a handle on a shared body: copying it copies no entry, and a
+// change copies a body that others still see.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "market/atom.h"
+#include "snapshot/selector.h"
+
+namespace torvex {
+
+class Snapshot {
+public:
+    struct Entry {
+        std::optional<Symbol> symbol;
+        std::optional<StreamId> stream;
+        Atom atom;
+    };
+
+    Snapshot();
+    static Snapshot of_atom(Atom atom);
+
+    const std::vector<Entry>& entries() const;
+    std::size_t size() const { return entries().size(); }
+
+    // The first entry that matches, or null. Wide snapshots find a symbol through an index, which is built once
+    // for all the threads that read the body.
+    const Atom* find(const Selector& selector) const;
+
+    // The only atom with a candle: null when there is none, the number of them when there are several.
+    std::expected<const Atom*, std::size_t> sole_atom() const;
+
+    void push(std::optional<Symbol> symbol, std::optional<StreamId> stream, Atom atom);
+
+    // Puts one entry under the selector's own tags in place of every entry that it matches.
+    void assign(const Selector& selector, Atom atom);
+
+private:
+    struct Body;
+    Body& own_body();
+
+    std::shared_ptr<Body> body_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,46 @@
+// What every indicator promises, whatever it computes. A family of indicators adds itself with a table:
+//
+//     const IndicatorRow averages[] = {{"sma", [] { return over(Sma(5), close()); }}, ...};
+//     INSTANTIATE_TEST_SUITE_P(Averages, EveryIndicator, testing::ValuesIn(averages), row_name);
+//
+// The chains read atoms. Some of the bars that they are fed have no candle, and some prices repeat.
+#pragma once
+
+#include <functional>
+#include <gtest/gtest.h>
+#include <variant>
+
+#include "runtime/leaves/bar_field.h"
+#include "runtime/leaves/identity.h"
+#include "runtime/over.h"
+
+namespace torvex {
+
+using TestedChain =
+    std::variant<Chain<Atom, double>, Chain<Atom, bool>, Chain<Atom, Lines>, Chain<Atom, Candle>>;
+
+struct IndicatorRow {
+    const char* name;
+    std::function<TestedChain()> build;
+};
+
+class EveryIndicator : public testing::TestWithParam<IndicatorRow> {};
+
+inline std::string row_name(const testing::TestParamInfo<IndicatorRow>& info) { return info.param.name; }
+
+inline Chain<Atom, double> field(BarField field) {
+    return over(Field{field}, Chain<Atom, Atom>(Identity<Atom>()));
+}
+inline Chain<Atom, double> close() { return field(BarField::close); }
+inline Chain<Atom, Candle> bars() { return over(CurrentBar{}, Chain<Atom, Atom>(Identity<Atom>())); }
+
+// The values of a chain of reals over a series of plain numbers; NaN where it has none.
+template <class Core>
+std::vector<double> values_over(Core core, const std::vector<double>& series) {
+    auto chain = over(std::move(core), Chain<double, double>(Identity<double>()));
+    std::vector<double> values(series.size());
+    update_slice_flat(*chain, std::span<const double>(series), values.data());
+    return values;
+}
+
+}  // namespace torvex
