@@ -3,11 +3,10 @@
 // A core is a small value type that is pushed one value a bar. It knows nothing of bars, roots or saved states:
 //
 //     struct Diff {
-//         using Step = double(double);                         // what it gives, and what it takes from each
-//         source std::optional<double> previous;
+//         using Step = double(double);  // what it gives, and what it takes from each source
+//         std::optional<double> previous;
 //
-//         MaybeReal push(double x) {                           // called on the bars where every source has a
-//         value
+//         MaybeReal push(double x) {  // called on the bars where every source has a value
 //             const auto before = std::exchange(previous, x);
 //             return before ? MaybeReal(x - *before) : MaybeReal();
 //         }
