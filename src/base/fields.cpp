@@ -74,6 +74,15 @@ Status load(const Json& saved, std::string& value, FieldKind) {
     return {};
 }
 
+Status expect_tuple(const Json& saved, std::size_t count) {
+    const std::string expected = fill("a tuple of size {}", count);
+    const Json::List* list = saved.list();
+    if (!list) return refuse(invalid_type(saved, expected));
+    if (list->size() < count) return refuse(invalid_length(list->size(), expected));
+    if (list->size() > count) return refuse(invalid_length(list->size(), "fewer elements in array"));
+    return {};
+}
+
 Status expect_state_object(const Json& saved) {
     if (saved.object()) return {};
     return refuse(fill("expected a state object, got {}", saved.write()));

@@ -140,16 +140,15 @@ Status load(const Json& saved, std::vector<T>& items, FieldKind kind = FieldKind
     items = std::move(read);
     return {};
 }
+
+// A list of exactly `count` items.
+Status expect_tuple(const Json& saved, std::size_t count);
+
 template <class T, std::size_t count>
 Status load(const Json& saved, std::array<T, count>& items, FieldKind kind = FieldKind::state) {
-    const std::string expected = "a tuple of size " + std::to_string(count);
-    const Json::List* list = saved.list();
-    if (!list) return refuse(invalid_type(saved, expected));
-    if (list->size() != count)
-        return refuse(
-            invalid_length(list->size(), list->size() < count ? expected : "fewer elements in array"));
+    if (Status status = expect_tuple(saved, count); !status) return status;
     for (std::size_t i = 0; i < count; ++i) {
-        if (Status status = load((*list)[i], items[i], kind); !status) return status;
+        if (Status status = load((*saved.list())[i], items[i], kind); !status) return status;
     }
     return {};
 }

@@ -11,12 +11,20 @@
 
 namespace torvex {
 
-// Room for `capacity` values, reserved at once and not touched: pages that no value reaches cost nothing.
+// Room for values, reserved at once and not touched: pages that no value reaches cost nothing. No constructor
+// runs, or a ring of optional reals as long as a typing error would fill the memory.
+struct ReleaseRoom {
+    void operator()(void* room) const { ::operator delete(room); }
+};
 template <class T>
-std::unique_ptr<T[]> room_for(std::size_t capacity) {
+requires std::is_trivially_copyable_v<T>
+using Room = std::unique_ptr<T[], ReleaseRoom>;
+
+template <class T>
+Room<T> room_for(std::size_t capacity) {
     ensure(capacity > 0, "window period must be greater than zero");
     if (capacity > std::size_t(-1) / 2 / sizeof(T)) throw std::bad_alloc();
-    return std::make_unique_for_overwrite<T[]>(capacity);
+    return Room<T>(static_cast<T*>(::operator new(capacity * sizeof(T))));
 }
 
 template <class T>
@@ -93,7 +101,7 @@ private:
         return position < capacity_ ? position : position - capacity_;
     }
 
-    std::unique_ptr<T[]> slots_;
+    Room<T> slots_;
     std::size_t capacity_, head_ = 0, size_ = 0;
 };
 

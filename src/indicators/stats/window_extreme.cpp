@@ -9,9 +9,11 @@ struct SavedCandidate {
     std::uint64_t index = 0;
     double value = 0.0;
 
-    static constexpr const char* name = "a tuple of size 2";
-    static constexpr auto fields() {
-        return std::tuple{state("index", &SavedCandidate::index), gappy_state("value", &SavedCandidate::value)};
+    Status load(const Json& saved) {
+        if (Status status = expect_tuple(saved, 2); !status) return status;
+        const Json::List& pair = *saved.list();
+        if (Status status = torvex::load(pair[0], index); !status) return status;
+        return torvex::load(pair[1], value, FieldKind::gappy_state);
     }
 };
 

@@ -22,7 +22,7 @@ public:
     // The extreme once `period` samples have been pushed.
     MaybeReal update(double x) {
         const std::uint64_t index = count_++;
-        if (size_ > 0 && front().index + period_ <= index) {
+        if (size_ > 0 && index - front().index >= period_) {
             first_ = slot(1);
             --size_;
         }
@@ -55,7 +55,7 @@ private:
         return position < period_ ? position : position - period_;
     }
 
-    std::unique_ptr<Candidate[]> candidates_;
+    Room<Candidate> candidates_;
     std::uint64_t period_, first_ = 0, size_ = 0, count_ = 0;
 };
 

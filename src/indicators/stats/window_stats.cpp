@@ -68,6 +68,8 @@ double WindowStats::mean_abs_dev() const {
 }
 
 double WindowStats::downside_dev(double threshold) const {
+    // The pass would count a sample that is no number, or infinitely good, as no shortfall.
+    if (!std::isfinite(sum_)) return std::numeric_limits<double>::quiet_NaN();
     double sum = -0.0;
     window_.each([&](double value) {
         const double shortfall = std::fmin(value - threshold, 0.0);
@@ -86,7 +88,8 @@ Status WindowStats::load(const Json& saved) {
     if (Status status = expect_window(read.period, read.window.size(), period()); !status) return status;
     window_.clear();
     for (const double value : read.window) window_.push(value);
-    sum_ = read.sum;
+    // Not finite: the sum still carries a sample that is held, or was saved after that sample had left.
+    sum_ = std::isfinite(read.sum) ? read.sum : sum_of(window_.runs());
     return {};
 }
 
