@@ -1,5 +1,7 @@
 #include "base/fields.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace torvex {
@@ -17,6 +19,12 @@ std::string described(const Json& found) {
     if (const auto* text = found.text()) return fill("string {}", quoted(*text));
     if (found.list()) return "sequence";
     return found.object() ? "map" : "null";
+}
+
+// The names that were to choose from: `A` or `B`, but one of `A`, `B`, `C`.
+std::string any_of(std::span<const std::string_view> names) {
+    const bool pair = names.size() == 2;
+    return (names.size() > 2 ? "one of `" : "`") + joined(names, pair ? "` or `" : "`, `") + "`";
 }
 
 }  // namespace
@@ -46,12 +54,13 @@ Status load(const Json& saved, double& value, FieldKind kind) {
     return {};
 }
 
-Status load(const Json& saved, std::uint64_t& value, FieldKind) {
-    if (saved.negative_integer()) return refuse(invalid_value(saved, "usize"));
-    if (!saved.unsigned_integer()) return refuse(invalid_type(saved, "usize"));
+Status load_count(const Json& saved, std::uint64_t& value, std::string_view expected) {
+    if (saved.negative_integer()) return refuse(invalid_value(saved, expected));
+    if (!saved.unsigned_integer()) return refuse(invalid_type(saved, expected));
     value = *saved.unsigned_integer();
     return {};
 }
+Status load(const Json& saved, std::uint64_t& value, FieldKind) { return load_count(saved, value, "usize"); }
 
 Status load(const Json& saved, std::int64_t& value, FieldKind) {
     if (const auto* negative = saved.negative_integer()) return value = *negative, Status{};
@@ -86,6 +95,22 @@ Status expect_tuple(const Json& saved, std::size_t count) {
 Status expect_state_object(const Json& saved) {
     if (saved.object()) return {};
     return refuse(fill("expected a state object, got {}", saved.write()));
+}
+
+Result<Variant> load_variant(const Json& saved, std::span<const std::string_view> names) {
+    const Json::Object* object = saved.object();
+    if (!object && !saved.text()) return refuse(invalid_type(saved, "string or map"));
+    if (object && object->size() != 1) return refuse(invalid_value(saved, "map with a single key"));
+    const std::string& name = object ? object->begin()->first : *saved.text();
+
+    const auto known = std::ranges::find(names, name);
+    if (known == names.end()) return refuse(fill("unknown variant `{}`, expected {}", name, any_of(names)));
+    const auto index = static_cast<std::size_t>(known - names.begin());
+    return Variant{index, object ? &object->begin()->second : nullptr};
+}
+
+std::unexpected<Refusal> refuse_bare_name(std::string_view expected) {
+    return refuse(fill("invalid type: unit variant, expected {}", expected));
 }
 
 std::string changed_parameter(std::string_view name, const Json& saved, const Json& configured) {

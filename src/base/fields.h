@@ -11,6 +11,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <span>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -24,6 +25,7 @@ namespace torvex {
 enum class FieldKind {
     state,
     gappy_state,  // reals whose NaN and infinities were written as null; null reads back as NaN
+    later_state,  // added after the first states were written, which lack it: absent reads as null
     parameter,
 };
 
@@ -40,6 +42,10 @@ constexpr SavedField<T, M> state(const char* name, M T::*member) {
 template <class T, class M>
 constexpr SavedField<T, M> gappy_state(const char* name, M T::*member) {
     return {name, member, FieldKind::gappy_state};
+}
+template <class T, class M>
+constexpr SavedField<T, M> later_state(const char* name, M T::*member) {
+    return {name, member, FieldKind::later_state};
 }
 template <class T, class M>
 constexpr SavedField<T, M> parameter(const char* name, M T::*member) {
@@ -108,6 +114,9 @@ Json save(const T& value) {
 
 std::string invalid_type(const Json& found, std::string_view expected);
 std::string invalid_length(std::size_t found, std::string_view expected);
+
+// A whole number; `expected` names it in messages.
+Status load_count(const Json& saved, std::uint64_t& value, std::string_view expected);
 
 Status load(const Json& saved, double& value, FieldKind kind = FieldKind::state);
 Status load(const Json& saved, std::uint64_t& value, FieldKind kind = FieldKind::state);
@@ -181,29 +190,55 @@ Status load_fields(const Json& saved, T& value) {
 // Its type names itself in messages: static constexpr const char* name = "struct Candle". Optional fields may
 // be missing from an object. Nothing changes when a record is refused.
 template <Described T>
-Status load(const Json& saved, T& value, FieldKind) {
+Status load_list(const Json::List& list, T& read) {
     constexpr std::size_t count = std::tuple_size_v<decltype(T::fields())>;
-    const Json::List* list = saved.list();
-    if (!list && !saved.object()) return refuse(invalid_type(saved, T::name));
-    if (list && list->size() > count) return refuse(invalid_length(list->size(), "fewer elements in array"));
-
-    T read = value;
     std::size_t position = 0;
-    Status status = each_field<T>([&]<class M>(const SavedField<T, M>& field) -> Status {
-        if (list) {
-            if (position == list->size()) {
-                return refuse(invalid_length(position, fill("{} with {} elements", T::name, count)));
-            }
-            return load((*list)[position++], read.*field.member, field.kind);
-        }
-        const auto member = saved.object()->find(field.name);
-        if (member != saved.object()->end()) return load(member->second, read.*field.member, field.kind);
+    Status status = each_field<T>([&](const auto& field) -> Status {
+        if (position < list.size()) return load(list[position++], read.*field.member, field.kind);
+        if (field.kind == FieldKind::later_state) return load(Json(), read.*field.member, field.kind);
+        return refuse(invalid_length(position, fill("{} with {} elements", T::name, count)));
+    });
+    if (status && list.size() > count) return refuse(invalid_length(list.size(), "fewer elements in array"));
+    return status;
+}
+
+// A bad value is reported before a missing one: the values in the order of their keys, then what is missing in
+// the order of the fields.
+template <Described T>
+Status load_object(const Json::Object& object, T& read) {
+    for (const auto& [key, value] : object) {
+        Status status = each_field<T>([&](const auto& field) -> Status {
+            return key == field.name ? load(value, read.*field.member, field.kind) : Status{};
+        });
+        if (!status) return status;
+    }
+    return each_field<T>([&]<class M>(const SavedField<T, M>& field) -> Status {
+        if (object.contains(field.name)) return {};
         if constexpr (requires(M m) { m.has_value(); }) return (read.*field.member).reset(), Status{};
         return refuse(fill("missing field `{}`", field.name));
     });
+}
+
+template <Described T>
+Status load(const Json& saved, T& value, FieldKind) {
+    if (!saved.list() && !saved.object()) return refuse(invalid_type(saved, T::name));
+    T read = value;
+    Status status = saved.list() ? load_list(*saved.list(), read) : load_object(*saved.object(), read);
     if (status) value = std::move(read);
     return status;
 }
+
+// --- variants ---------------------------------------------------------------------------------------------
+
+// One of several named forms: the bare name, or an object with the name as its only key.
+struct Variant {
+    std::size_t index;    // of the name
+    const Json* content;  // null for a bare name
+};
+Result<Variant> load_variant(const Json& saved, std::span<const std::string_view> names);
+
+// The refusal of a bare name where the form has content.
+std::unexpected<Refusal> refuse_bare_name(std::string_view expected);
 
 // --- clearing ---------------------------------------------------------------------------------------------
 
