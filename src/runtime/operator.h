@@ -21,6 +21,7 @@
 //     lines         the names of the lines that a core of Lines gives
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     saves_value   value() is part of the saved state                    true
+//     loads_null    null loads too, as states were written before         false
 //     value()       the core keeps its own value; nothing else is saved for it
 //     save, load    the core lays out its whole saved state itself
 #pragma once
@@ -111,6 +112,9 @@ public:
         }
     }
     Status load(const Json& saved, const LoadSource& load_source) override {
+        if constexpr (requires { requires Core::loads_null; }) {
+            if (saved.is_null()) return {};
+        }
         if (Status status = expect_state_object(saved); !status) return status;
         if constexpr (requires { core_.load(saved, load_source, value_); }) {
             return core_.load(saved, load_source, value_);
