@@ -1,0 +1,46 @@
+// One candle out of as many as it takes until their measures add up to a threshold: volume bars and dollar bars.
+// What goes beyond the threshold is not carried into the next bar.
+#pragma once
+
+#include "indicators/bar_in_progress.h"
+#include "runtime/operator.h"
+
+namespace torvex {
+
+struct VolumeMeasure {
+    static double of(const Candle& bar) { return bar.volume; }
+};
+struct DollarMeasure {
+    static double of(const Candle& bar) { return bar.typical() * bar.volume; }
+};
+
+template <class Measure>
+struct Accumulate : BarInProgress {
+    using Step = Candle(Candle);
+    static constexpr std::array sources{"inner"};
+    static constexpr bool saves_value = false;
+    static constexpr bool loads_null = true;
+    double threshold, total = 0.0;
+
+    explicit Accumulate(double threshold) : threshold(threshold) {
+        if (!std::isfinite(threshold) || threshold <= 0.0)
+            throw InvariantFailure(fill("accumulate threshold must be finite and > 0, got {}", threshold));
+    }
+
+    std::optional<Candle> push(const Candle& bar) {
+        take(bar);
+        const double measure = Measure::of(bar);
+        if (std::isfinite(measure) && measure > 0.0) total = total + measure;
+        if (total < threshold) return {};
+        total = 0.0;
+        return finish();
+    }
+    Readiness readiness(Readiness source) const { return source; }
+    static constexpr auto fields() {
+        return std::tuple_cat(
+            std::tuple{parameter("threshold", &Accumulate::threshold), state("total", &Accumulate::total)},
+            BarInProgress::fields());
+    }
+};
+
+}  // namespace torvex

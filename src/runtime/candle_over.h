@@ -1,0 +1,86 @@
+// An indicator over coarser bars: the outer chain builds candles out of what it is fed, and the inner chain
+// advances only when a candle is complete. On the bars in between there is no value.
+#pragma once
+
+#include "runtime/chain.h"
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+template <class In, class Out>
+class CandleOver final : public Cloned<CandleOver<In, Out>, In, Out> {
+public:
+    CandleOver(Chain<In, Candle> outer, Chain<In, Out> inner)
+        : Cloned<CandleOver, In, Out>(Shape::over({outer->shape(), inner->shape()})),
+          outer_(std::move(outer)),
+          inner_(std::move(inner)) {}
+
+    Maybe<Out> update(const In& input) override {
+        built_.clear();
+        return follow(outer_->update(input));
+    }
+    void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) override {
+        built_.clear();
+        built_.reserve(inputs.size());  // atoms lent out of it stay where they are
+        if (this->shape().by_row) {
+            for (const In& input : inputs) *outputs++ = follow(outer_->update(input));
+            return;
+        }
+        std::array<std::optional<Candle>, kSlice> bars;
+        outer_->update_slice(inputs, bars.data());
+        for (std::size_t i = 0; i < inputs.size(); ++i) outputs[i] = follow(bars[i]);
+    }
+
+    Maybe<Out> value() const override { return last_; }
+    Readiness readiness() const override {
+        const Readiness outer = outer_->readiness(), inner = inner_->readiness();
+        const std::uint64_t further_bars = std::max<std::uint64_t>(inner.warm_up_bars, 1) - 1;
+        return {saturating_add(outer.warm_up_bars, further_bars),
+                saturating_add(outer.unstable_bars, inner.unstable_bars)};
+    }
+    void reset() override {
+        outer_->reset();
+        inner_->reset();
+        last_ = {};
+    }
+    void join_run(RunCells& cells) override {
+        outer_->join_run(cells);
+        inner_->join_run(cells);
+    }
+
+    Json save_state() const override {
+        return Json::Object{{"outer", outer_->save_state()}, {"inner", inner_->save_state()}};
+    }
+    Status load_state(const Json& saved) override {
+        if (saved.is_null()) return {};  // states written before the chain over built bars was saved
+        if (!saved.object()) return refuse("expected an object with `outer` and `inner`");
+        const auto load = [&](std::string_view key, auto& chain) {
+            return saved.object()->contains(key) ? chain->load_state(saved[key]) : Status{};
+        };
+        if (Status status = load("outer", outer_); !status) return status;
+        return load("inner", inner_);
+    }
+
+private:
+    // A built bar has neither a time nor overlays: they belong to the bars it was built from.
+    static In input_of(const Candle& bar) {
+        Atom atom{bar, {}, {}};
+        if constexpr (std::is_same_v<In, Snapshot>) {
+            return Snapshot::of_atom(std::move(atom));
+        } else {
+            return atom;
+        }
+    }
+
+    Maybe<Out> follow(const std::optional<Candle>& bar) {
+        last_ = bar ? inner_->update(built_.emplace_back(input_of(*bar))) : Maybe<Out>{};
+        return last_;
+    }
+
+    Chain<In, Candle> outer_;
+    Chain<In, Out> inner_;
+    std::vector<In> built_;  // the inner chain's inputs of the current step, which it may lend
+    Maybe<Out> last_{};
+};
+
+}  // namespace torvex
