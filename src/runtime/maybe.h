@@ -6,6 +6,7 @@
 #include <bit>
 #include <optional>
 
+#include "base/fields.h"
 #include "market/atom.h"
 
 namespace torvex {
@@ -23,6 +24,14 @@ public:
     constexpr explicit operator bool() const { return has_value(); }
     constexpr double operator*() const { return value_; }
     constexpr double value_or(double other) const { return has_value() ? value_ : other; }
+
+    Json save() const { return has_value() ? Json(value_) : Json(); }
+    Status load(const Json& saved) {
+        std::optional<double> value;
+        const Status status = torvex::load(saved, value);
+        if (status) *this = value;
+        return status;
+    }
 
     friend constexpr bool operator==(MaybeReal left, MaybeReal right) {
         return left.has_value() == right.has_value() && (!left.has_value() || left.value_ == right.value_);

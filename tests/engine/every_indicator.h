@@ -34,6 +34,24 @@ inline Chain<Atom, double> field(BarField field) {
 inline Chain<Atom, double> close() { return field(BarField::close); }
 inline Chain<Atom, Candle> bars() { return over(CurrentBar{}, Chain<Atom, Atom>(Identity<Atom>())); }
 
+// What a core gives bar by bar, "-" for nothing. Each of its sources is a series with gaps:
+//     EXPECT_EQ(outputs_of(Lag(1))({1, 2, std::nullopt}), "- 1 -");
+template <class Core, class Out, class... Ins>
+auto outputs_of(const Core& core, Out (*)(Ins...)) {
+    return [op = make_operator(core)](const std::vector<Maybe<Ins>>&... series) {
+        std::vector<std::string> outputs(std::min({series.size()...}));
+        for (std::size_t bar = 0; bar < outputs.size(); ++bar) {
+            const Maybe<Out> output = op->push(series[bar]...);
+            outputs[bar] = output ? plain(*output) : "-";
+        }
+        return joined(outputs, " ");
+    };
+}
+template <class Core>
+auto outputs_of(const Core& core) {
+    return outputs_of(core, static_cast<typename Core::Step*>(nullptr));
+}
+
 // The values of a chain of reals over a series of plain numbers; NaN where it has none.
 template <class Core>
 std::vector<double> values_over(Core core, const std::vector<double>& series) {

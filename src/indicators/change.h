@@ -1,0 +1,28 @@
+// What happened between two bars that follow each other: a new value, or an edge of a signal. A bar without a
+// value is a gap, and nothing can be said of it nor of the bar after it.
+#pragma once
+
+#include "runtime/operator.h"
+
+namespace torvex {
+
+template <class T, class Event>
+struct Between {
+    using Step = bool(T);
+    static constexpr std::array sources{"inner"};
+    Maybe<T> before{};
+
+    std::optional<bool> push(Maybe<T> now) {
+        const Maybe<T> then = std::exchange(before, now);
+        return then && now ? std::optional(Event{}(*then, *now)) : std::nullopt;
+    }
+    Readiness readiness(Readiness source) const { return source.then(1); }
+    static constexpr auto fields() { return std::tuple{state("prev", &Between::before)}; }
+};
+
+template <class T>
+using Change = Between<T, std::not_equal_to<T>>;
+using BecameTrue = Between<bool, std::less<bool>>;
+using BecameFalse = Between<bool, std::greater<bool>>;
+
+}  // namespace torvex
