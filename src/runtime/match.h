@@ -1,0 +1,120 @@
+// The series of the first case whose pattern equals a key, else the default's. Every series advances on every
+// bar, whichever is chosen.
+#pragma once
+
+#include "runtime/over.h"
+
+namespace torvex {
+
+template <class In, class Key>
+class Match final : public Cloned<Match<In, Key>, In, double> {
+public:
+    struct Case {
+        Key pattern;
+        Chain<In, double> series;
+    };
+
+    Match(Chain<In, Key> key, std::vector<Case> cases, Chain<In, double> otherwise)
+        : Cloned<Match, In, double>(shape_over(*key, cases, *otherwise)),
+          key_(std::move(key)),
+          cases_(std::move(cases)),
+          otherwise_(std::move(otherwise)) {}
+
+    MaybeReal update(const In& input) override {
+        const std::size_t chosen = chosen_by(key_->update(input));
+        last_ = {};
+        each_series([&](std::size_t position, auto& series) {
+            const MaybeReal value = series->update(input);
+            if (position == chosen) last_ = value;
+        });
+        return last_;
+    }
+
+    void update_slice(std::span<const In> inputs, MaybeReal* outputs) override {
+        if (inputs.empty() || this->shape().by_row) {
+            return DynIndicator<In, double>::update_slice(inputs, outputs);
+        }
+        std::array<Maybe<Key>, kSlice> keys;
+        key_->update_slice(inputs, keys.data());
+        std::array<std::size_t, kSlice> chosen;
+        for (std::size_t i = 0; i < inputs.size(); ++i) chosen[i] = chosen_by(keys[i]);
+
+        std::fill_n(outputs, inputs.size(), MaybeReal());
+        each_series([&](std::size_t position, auto& series) {
+            std::array<MaybeReal, kSlice> values;
+            series->update_slice(inputs, values.data());
+            for (std::size_t i = 0; i < inputs.size(); ++i) {
+                if (position == chosen[i]) outputs[i] = values[i];
+            }
+        });
+        last_ = outputs[inputs.size() - 1];
+    }
+
+    MaybeReal value() const override { return last_; }
+    Readiness readiness() const override {
+        Readiness whole = Readiness::together({key_->readiness(), otherwise_->readiness()});
+        for (const Case& one : cases_) whole = Readiness::together({whole, one.series->readiness()});
+        return whole;
+    }
+    void reset() override {
+        key_->reset();
+        each_series([](std::size_t, auto& series) { series->reset(); });
+        last_ = {};
+    }
+    void join_run(RunCells& cells) override {
+        key_->join_run(cells);
+        each_series([&](std::size_t, auto& series) { series->join_run(cells); });
+    }
+
+    Json save_state() const override {
+        Json::List cases;
+        for (const Case& one : cases_) cases.push_back(one.series->save_state());
+        return Json::Object{
+            {"on", key_->save_state()}, {"cases", std::move(cases)}, {"default", otherwise_->save_state()}};
+    }
+    // A case that the state lacks is handed null, which a series with a state of its own refuses.
+    Status load_state(const Json& saved) override {
+        if (Status status = expect_state_object(saved); !status) return within("match: ", std::move(status));
+        if (Status status = key_->load_state(saved["on"]); !status) return within("on > ", std::move(status));
+        if (Status status = otherwise_->load_state(saved["default"]); !status) {
+            return within("default > ", std::move(status));
+        }
+        const Json::List* cases = saved["cases"].list();
+        for (std::size_t i = 0; i < cases_.size(); ++i) {
+            Status status = cases_[i].series->load_state(cases && i < cases->size() ? (*cases)[i] : Json());
+            if (!status) return within(fill("case[{}] > ", i), std::move(status));
+        }
+        return {};
+    }
+
+private:
+    static constexpr std::size_t none = -1;
+
+    static Shape shape_over(const DynIndicator<In, Key>& key, const std::vector<Case>& cases,
+                            const DynIndicator<In, double>& otherwise) {
+        Shape whole = Shape::over({key.shape(), otherwise.shape()});
+        for (const Case& one : cases) {
+            const Shape shape = Shape::over({one.series->shape()});
+            whole = {std::max(whole.depth, shape.depth), whole.by_row || shape.by_row};
+        }
+        return whole;
+    }
+
+    // The position among the cases, and behind them for the default.
+    std::size_t chosen_by(const Maybe<Key>& key) const {
+        if (!key) return none;
+        return std::ranges::find(cases_, *key, &Case::pattern) - cases_.begin();
+    }
+
+    void each_series(auto action) {
+        for (std::size_t i = 0; i < cases_.size(); ++i) action(i, cases_[i].series);
+        action(cases_.size(), otherwise_);
+    }
+
+    Chain<In, Key> key_;
+    std::vector<Case> cases_;
+    Chain<In, double> otherwise_;
+    MaybeReal last_;
+};
+
+}  // namespace torvex

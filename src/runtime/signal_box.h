@@ -1,0 +1,29 @@
+// A signal as the operand of another: false while it has no value, so that whatever combines it is always ready.
+// It keeps no saved state.
+#pragma once
+
+#include "runtime/chain.h"
+
+namespace torvex {
+
+template <class In>
+class SignalBox final : public Cloned<SignalBox<In>, In, bool> {
+public:
+    explicit SignalBox(Chain<In, bool> inner)
+        : Cloned<SignalBox, In, bool>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
+
+    std::optional<bool> update(const In& input) override { return inner_->update(input).value_or(false); }
+    void update_slice(std::span<const In> inputs, std::optional<bool>* outputs) override {
+        inner_->update_slice(inputs, outputs);
+        for (auto& output : std::span(outputs, inputs.size())) output = output.value_or(false);
+    }
+    std::optional<bool> value() const override { return inner_->value().value_or(false); }
+    Readiness readiness() const override { return inner_->readiness(); }
+    void reset() override { inner_->reset(); }
+    void join_run(RunCells& cells) override { inner_->join_run(cells); }
+
+private:
+    Chain<In, bool> inner_;
+};
+
+}  // namespace torvex
