@@ -1,0 +1,36 @@
+# make demo    a first look at torvex
+# make test    every test, of the engine and from Python
+# make bench   speeds, as ratios to the same work done otherwise
+#
+# Each installs what is missing first, where the system's packages can be installed. PYTHON= names another interpreter.
+
+PYTHON ?= /usr/bin/python3
+BUILD = build
+RUN = PYTHONPATH=$(BUILD) $(PYTHON)
+
+.PHONY: demo test bench module configure
+
+demo: module
+	$(RUN) examples/demo.py
+
+test: configure
+	cmake --build $(BUILD)
+	cmake --build $(BUILD)/sanitized --target engine_tests
+	$(BUILD)/engine_tests --gtest_brief=1
+	$(BUILD)/sanitized/engine_tests --gtest_brief=1
+	$(RUN) -m pytest -q -p no:cacheprovider tests/python
+
+bench: module
+	cmake --build $(BUILD) --target engine_bench
+	$(BUILD)/engine_bench
+
+module: configure
+	cmake --build $(BUILD) --target torvex
+
+configure: $(BUILD)/installed
+	@cmake -S . -B $(BUILD) -G Ninja -DCMAKE_BUILD_TYPE=Release -DPYTHON=$(PYTHON) >/dev/null
+	@cmake -S . -B $(BUILD)/sanitized -G Ninja -DCMAKE_BUILD_TYPE=Sanitized -DPYTHON=$(PYTHON) >/dev/null
+
+$(BUILD)/installed: tools/install-missing
+	@PYTHON=$(PYTHON) tools/install-missing
+	@mkdir -p $(BUILD) && touch $@

@@ -1,0 +1,75 @@
+#include "classes/market.h"
+#include "toolkit/hash.h"
+
+namespace torvex::python {
+namespace {
+
+Atom make(Arguments& arguments) {
+    Atom atom;
+    atom.candle = arguments.take<std::optional<Candle>>();
+    atom.overlays = arguments.take<std::optional<OverlayInfo>>();
+    if (const auto time = arguments.take<std::optional<std::int64_t>>()) atom.time = Timestamp{*time};
+    if (!atom.candle && !atom.overlays) {
+        raise(PyExc_ValueError,
+              "an Atom needs a candle, overlay values, or both — one with neither carries no data");
+    }
+    return atom;
+}
+
+std::optional<Candle> candle(const Atom& atom) { return atom.candle; }
+std::optional<OverlayInfo> overlays(const Atom& atom) { return atom.overlays; }
+std::optional<std::int64_t> time(const Atom& atom) {
+    return atom.time ? std::optional(atom.time->milliseconds) : std::nullopt;
+}
+bool is_priceable(const Atom& atom) { return atom.is_priceable(); }
+
+std::string write(const Atom& atom) {
+    std::string text = fill("Atom(candle={}", atom.candle ? fill("Some({})", debug(*atom.candle)) : "None");
+    if (atom.overlays) text += fill(", overlays={}", debug(*atom.overlays));
+    if (atom.time) text += fill(", time={}", atom.time->milliseconds);
+    return text + ")";
+}
+Ref reduce(const Atom& atom) { return rebuilt_by_class<Atom>(atom.candle, atom.overlays, time(atom)); }
+
+// Atoms are ordered by their time alone, and one without a time stands before all others.
+PyObject* compare(PyObject* self, PyObject* other, int operation) {
+    if (!is_instance<Atom>(other)) {
+        if (operation == Py_EQ || operation == Py_NE) return to_python(operation == Py_NE).release();
+        return Ref::to(Py_NotImplemented).release();
+    }
+    const auto order = (*Shared<Atom>(self)).time <=> (*Shared<Atom>(other)).time;
+    return to_python(holds(order, operation)).release();
+}
+
+Py_hash_t hash(PyObject* self) {
+    const Shared<Atom> atom(self);
+    Hasher hasher;
+    hasher.add(std::uint64_t{atom->time.has_value()});
+    if (atom->time) hasher.add(static_cast<std::uint64_t>(atom->time->milliseconds));
+    return hasher.finish();
+}
+
+}  // namespace
+
+template <>
+const ClassRow& class_row<Atom>() {
+    static const ClassRow row = {
+        .name = "Atom",
+        .doc =
+            "One bar of one series, as indicators are fed it.\n\n"
+            "A `Candle`, and optionally overlay values keyed by a shared `Schema` and the time at which the "
+            "bar\n"
+            "opened, in milliseconds since the epoch. Every candle-rooted indicator's `update()` takes a bare\n"
+            "`Candle` or an `Atom`.",
+        .constructor = constructor<"candle=None, overlays=None, time=None", make>(),
+        .methods = {method<"__reduce__", "", reduce>("How pickle rebuilds the atom.")},
+        .properties = {property<candle>("candle", "The bar's `Candle`, or None for a series that is no price."),
+                       property<overlays>("overlays", "The bar's `OverlayInfo`, or None."),
+                       property<time>("time", "When the bar opened, in epoch milliseconds, or None."),
+                       property<is_priceable>("is_priceable", "Whether the atom has a candle.")},
+        .slots = {repr<write>(), slot<compare>(Py_tp_richcompare), slot<hash>(Py_tp_hash)},
+    };
+    return row;
+}
+
+}  // namespace torvex::python

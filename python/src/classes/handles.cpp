@@ -1,0 +1,33 @@
+#include "classes/handles.h"
+
+namespace torvex::python {
+
+AnySource coerce_operand(PyObject* value) {
+    if (is_instance<AnySource>(value)) return *Shared<AnySource>(value);
+    const double number = PyFloat_AsDouble(value);
+    if (number == -1.0 && PyErr_Occurred()) {
+        discard_exception();
+        raise(PyExc_TypeError, "expected a torvex Indicator or a number");
+    }
+    return number;
+}
+
+template <>
+Atom extract_sample<Atom>(PyObject* sample) {
+    return extract_atom(sample);
+}
+template <>
+Snapshot extract_sample<Snapshot>(PyObject* sample) {
+    return extract_snapshot(sample);
+}
+template <>
+double extract_sample<double>(PyObject* sample) {
+    const double value = PyFloat_AsDouble(sample);
+    if (value == -1.0 && PyErr_Occurred()) {
+        discard_exception();
+        raise(PyExc_TypeError, "this indicator consumes a value stream; pass a float");
+    }
+    return value;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,112 @@
+#include "classes/market.h"
+
+namespace torvex::python {
+namespace {
+
+// True for Python's own bool; a Real column must not take it for a number.
+bool is_python_bool(PyObject* value) { return PyBool_Check(value); }
+bool is_numpy_bool(PyObject* value) {
+    const std::string name = type_name_of(value);
+    return (name == "bool_" || name == "bool") &&
+           text_of(attribute(reinterpret_cast<PyObject*>(Py_TYPE(value)), "__module__").get()) == "numpy";
+}
+
+std::optional<OverlayValue> value_of(PyObject* value, OverlayType type) {
+    switch (type) {
+        case OverlayType::Real: {
+            if (is_python_bool(value)) return {};
+            const double real = PyFloat_AsDouble(value);
+            if (real == -1.0 && PyErr_Occurred()) return discard_exception(), std::nullopt;
+            return real;
+        }
+        case OverlayType::Bool:
+            if (!is_python_bool(value) && !is_numpy_bool(value)) return {};
+            return checked(PyObject_IsTrue(value)) == 1;
+        case OverlayType::Str:
+            if (!is_text(value)) return {};
+            return SharedText(std::string(text_of(value)));
+    }
+    return {};
+}
+
+OverlayInfo make(Arguments& arguments) {
+    const auto schema = arguments.take<SchemaPtr>();
+    const auto values = arguments.take<std::vector<Ref>>();
+    if (values.size() != schema->size()) {
+        raise(PyExc_ValueError,
+              fill("values length ({}) must match schema length ({})", values.size(), schema->size()));
+    }
+    std::vector<OverlayCell> cells(values.size());
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        PyObject* value = values[i].get();
+        if (value == Py_None) continue;
+        const OverlayType type = schema->columns()[i].type;
+        cells[i] = value_of(value, type);
+        if (!cells[i]) {
+            raise(PyExc_ValueError, fill("overlay value at index {}: schema declared {}, got Python {}", i,
+                                         type_name(type), quoted(type_name_of(value))));
+        }
+    }
+    return OverlayInfo(schema, std::move(cells));
+}
+
+Ref cell_or_none(const OverlayValue* cell) { return cell ? to_python(*cell) : none(); }
+
+Ref schema(const OverlayInfo& row) { return to_python(row.schema()); }
+std::vector<OverlayCell> values(const OverlayInfo& row) { return row.values(); }
+std::size_t size(const OverlayInfo& row) { return row.values().size(); }
+Ref get(const OverlayInfo& row, Arguments& arguments) {
+    return cell_or_none(row.get(arguments.take<std::uint64_t>()));
+}
+Ref get_by_key(const OverlayInfo& row, Arguments& arguments) {
+    return cell_or_none(row.get_by_key(arguments.take<std::string_view>()));
+}
+template <class T>
+Ref get_typed(const OverlayInfo& row, Arguments& arguments) {
+    const OverlayValue* cell = row.get(arguments.take<std::uint64_t>());
+    return cell && std::holds_alternative<T>(*cell) ? cell_or_none(cell) : none();
+}
+std::string write(const OverlayInfo& row) { return fill("OverlayInfo(values={})", debug(row)); }
+Ref reduce(const OverlayInfo& row) { return rebuilt_by_class<OverlayInfo>(row.schema(), row.values()); }
+
+std::string debug_cell(const OverlayCell& cell) {
+    struct Write {
+        std::string operator()(double value) const { return torvex::debug(value); }
+        std::string operator()(bool value) const { return value ? "true" : "false"; }
+        std::string operator()(const SharedText& text) const { return quoted(text.str()); }
+    };
+    return cell ? fill("Some({}({}))", type_name(type_of(*cell)), std::visit(Write(), *cell)) : "None";
+}
+
+}  // namespace
+
+std::string debug(const OverlayInfo& row) {
+    std::vector<std::string> cells;
+    for (const OverlayCell& cell : row.values()) cells.push_back(debug_cell(cell));
+    return fill("[{}]", joined(cells, ", "));
+}
+
+template <>
+const ClassRow& class_row<OverlayInfo>() {
+    static const ClassRow row = {
+        .name = "OverlayInfo",
+        .doc =
+            "One bar's extra values, bound to a `Schema`.\n\n"
+            "`values` has one entry for each column of the schema: a float, bool or str as the column "
+            "declares, or\n"
+            "None where the column has no value on this bar.",
+        .constructor = constructor<"schema, values", make>(),
+        .methods = {method<"get", "index", get>("The value at a position, or None."),
+                    method<"get_real", "index", get_typed<double>>("The float at a position, or None."),
+                    method<"get_bool", "index", get_typed<bool>>("The bool at a position, or None."),
+                    method<"get_str", "index", get_typed<SharedText>>("The str at a position, or None."),
+                    method<"get_by_key", "key", get_by_key>("The value of a column, or None."),
+                    method<"__reduce__", "", reduce>("How pickle rebuilds the row.")},
+        .properties = {property<schema>("schema", "The `Schema` of the row."),
+                       property<values>("values", "A new list of the values, None where there is none.")},
+        .slots = {repr<write>(), length<size>()},
+    };
+    return row;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,18 @@
+// The classes and functions of the module, in the order in which they are registered.
+#pragma once
+
+#include <span>
+
+#include "toolkit/classes.h"
+
+namespace torvex::python {
+
+struct RegisteredClass {
+    const ClassRow& (*row)();
+    PyTypeObject* (*type)();
+};
+
+std::span<const RegisteredClass> registered_classes();
+std::span<PyMethodDef> registered_functions();
+
+}  // namespace torvex::python

@@ -1,0 +1,358 @@
+// Python classes over C++ values, written as one table for each class:
+//
+//     const ClassRow candle = {
+//         .name = "Candle",
+//         .doc = "A single OHLCV bar.",
+//         .constructor = constructor<"open, high, low, close, volume", make>(),
+//         .methods = {method<"typical", "", typical>("The typical price.")},
+//         .properties = {property<open>("open")},
+//         .slots = {repr<write>()},
+//     };
+//
+// Methods are functions of the value: `const T&` shares the object for the call, `T&` takes it alone. A call that
+// comes back into an object that is in use raises instead of reading half a change.
+#pragma once
+
+#include <algorithm>
+#include <new>
+
+#include "toolkit/convert.h"
+#include "toolkit/signature.h"
+
+namespace torvex::python {
+
+// --- objects ----------------------------------------------------------------------------------------------
+
+// How many calls use an object now: any number that read it, or one that changes it.
+class Uses {
+public:
+    bool share() { return count_ >= 0 && ++count_; }
+    void end_share() { --count_; }
+    bool take() { return count_ == 0 && --count_; }
+    void end_take() { count_ = 0; }
+
+private:
+    int count_ = 0;
+};
+
+template <class T>
+struct Object {
+    PyObject_HEAD Uses uses;
+    T value;
+};
+
+struct Constructor {
+    const char* parameters;
+    newfunc call;
+};
+
+// A class without a constructor cannot be called from Python.
+struct ClassRow {
+    const char* name;
+    const char* doc;
+    std::optional<Constructor> constructor = {};
+    std::vector<PyMethodDef> methods = {};
+    std::vector<PyGetSetDef> properties = {};
+    std::vector<PyType_Slot> slots = {};
+};
+
+// Each class specialises this with its row: template <> const ClassRow& class_row<Candle>();
+template <class T>
+const ClassRow& class_row() = delete;
+
+PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructor dealloc);
+
+// The documentation of something callable. The interpreter shows its first line as the signature, and keeps the
+// pointer for good.
+const char* documented(std::string_view name, std::string_view parameters, std::string_view prose);
+
+template <class T>
+void dealloc(PyObject* self) {
+    reinterpret_cast<Object<T>*>(self)->value.~T();
+    PyTypeObject* type = Py_TYPE(self);
+    reinterpret_cast<freefunc>(PyType_GetSlot(type, Py_tp_free))(self);
+    Py_DECREF(type);
+}
+
+// The class, made when it is first asked for.
+template <class T>
+PyTypeObject* class_of() {
+    static PyTypeObject* const type = make_class(class_row<T>(), sizeof(Object<T>), dealloc<T>);
+    return type;
+}
+
+template <class T>
+bool is_instance(PyObject* object) {
+    return PyObject_TypeCheck(object, class_of<T>());
+}
+
+template <class T>
+Object<T>& object_of(PyObject* object) {
+    if (!is_instance<T>(object)) raise_not_instance(object, class_row<T>().name);
+    return *reinterpret_cast<Object<T>*>(object);
+}
+
+template <class T>
+Ref new_object(T value, PyTypeObject* type = class_of<T>()) {
+    Ref object = Ref::owned(PyType_GenericAlloc(type, 0));
+    auto* fresh = reinterpret_cast<Object<T>*>(object.get());
+    new (&fresh->uses) Uses();
+    new (&fresh->value) T(std::move(value));
+    return object;
+}
+
+// --- use of an object for one call ------------------------------------------------------------------------
+
+template <class T>
+class Shared {
+public:
+    explicit Shared(PyObject* object) : object_(&object_of<T>(object)), held_(Ref::to(object)) {
+        if (!object_->uses.share()) raise(PyExc_RuntimeError, "Already mutably borrowed");
+    }
+    Shared(Shared&& other) noexcept
+        : object_(std::exchange(other.object_, nullptr)), held_(std::move(other.held_)) {}
+    Shared& operator=(Shared&&) = delete;
+    ~Shared() {
+        if (object_) object_->uses.end_share();
+    }
+    const T& operator*() const { return object_->value; }
+    const T* operator->() const { return &object_->value; }
+
+private:
+    Object<T>* object_;
+    Ref held_;
+};
+
+template <class T>
+class Exclusive {
+public:
+    explicit Exclusive(PyObject* object) : object_(&object_of<T>(object)) {
+        if (!object_->uses.take()) raise(PyExc_RuntimeError, "Already borrowed");
+    }
+    Exclusive(const Exclusive&) = delete;
+    ~Exclusive() { object_->uses.end_take(); }
+    T& operator*() const { return object_->value; }
+
+private:
+    Object<T>* object_;  // the caller of a method holds the object
+};
+
+// An argument that must be an instance of a class is read as Shared<T>, or copied as T.
+template <class T>
+struct From<Shared<T>> {
+    static Shared<T> convert(PyObject* object) { return Shared<T>(object); }
+};
+template <class T>
+requires requires { class_row<T>(); }
+struct From<T> {
+    static T convert(PyObject* object) { return *Shared<T>(object); }
+};
+
+template <class T>
+requires requires { class_row<T>(); }
+struct To<T> {
+    static Ref convert(const T& value) { return new_object<T>(value); }
+};
+
+// --- arguments --------------------------------------------------------------------------------------------
+
+// Reads the arguments of a call one by one, in the order of the signature. A failed conversion keeps its own
+// error and gets a note that names the argument.
+class Arguments : public BoundArguments {
+public:
+    using BoundArguments::BoundArguments;
+
+    template <class T>
+    T take() {
+        const std::size_t position = next_++;
+        try {
+            return From<T>::convert((*this)[position]);
+        } catch (const PythonError&) {
+            note_argument(signature().parameters()[position].name);
+            throw;
+        }
+    }
+    // For a parameter whose default the signature writes as "...".
+    template <class T>
+    T take_or(T omitted) {
+        return (*this)[next_] ? take<T>() : (++next_, omitted);
+    }
+    // The argument as it came: for conversions that have errors of their own.
+    PyObject* take_object() { return (*this)[next_++]; }
+
+private:
+    std::size_t next_ = 0;
+};
+
+// --- rows -------------------------------------------------------------------------------------------------
+
+// A text as a template argument.
+template <std::size_t size>
+struct Name {
+    char text[size];
+    consteval Name(const char (&written)[size]) { std::copy_n(written, size, text); }
+};
+
+// Calls a C++ function and makes a Python object of what it returns.
+template <class Action>
+PyObject* returned(Action action) {
+    if constexpr (std::is_void_v<decltype(action())>) {
+        action();
+        return none().release();
+    } else {
+        return to_python(action()).release();
+    }
+}
+
+template <class Function>
+struct MethodOf;
+template <class R, class T, class... Rest>
+struct MethodOf<R (*)(const T&, Rest...)> {
+    using Value = T;
+    using Use = Shared<T>;
+};
+template <class R, class T, class... Rest>
+struct MethodOf<R (*)(T&, Rest...)> {
+    using Value = T;
+    using Use = Exclusive<T>;
+};
+
+template <Name name, Name parameters, auto function>
+PyObject* call_method(PyObject* self, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
+    using Method = MethodOf<decltype(function)>;
+    static const Signature signature(fill("{}.{}", class_row<typename Method::Value>().name, name.text),
+                                     parameters.text);
+    Arguments arguments(signature, values, count, keywords);
+    const typename Method::Use use(self);
+    return returned([&] {
+        if constexpr (requires { function(*use, arguments); }) {
+            return function(*use, arguments);
+        } else {
+            return function(*use);
+        }
+    });
+}
+
+// The interpreter calls functions of this shape through a pointer of another.
+inline PyCFunction as_c_function(auto* function) {
+    return reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(function));
+}
+
+template <Name name, Name parameters, auto function>
+PyMethodDef method(const char* prose) {
+    const std::string_view written = parameters.text;
+    const std::string with_self = written.empty() ? "$self" : "$self, " + std::string(written);
+    return {name.text, as_c_function(&Boundary<call_method<name, parameters, function>>::call),
+            METH_FASTCALL | METH_KEYWORDS, documented(name.text, with_self, prose)};
+}
+
+template <Name name, Name parameters, auto build>
+PyObject* call_function(PyObject*, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
+    static const Signature signature(name.text, parameters.text);
+    Arguments arguments(signature, values, count, keywords);
+    return returned([&] { return build(arguments); });
+}
+
+// A function of the module.
+template <Name name, Name parameters, auto build>
+PyMethodDef function(const char* prose) {
+    return {name.text, as_c_function(&Boundary<call_function<name, parameters, build>>::call),
+            METH_FASTCALL | METH_KEYWORDS, documented(name.text, parameters.text, prose)};
+}
+
+template <auto read>
+PyObject* call_getter(PyObject* self, void*) {
+    const Shared<typename MethodOf<decltype(read)>::Value> use(self);
+    return returned([&] { return read(*use); });
+}
+
+template <auto read>
+PyGetSetDef property(const char* name, const char* prose = nullptr) {
+    return {name, &Boundary<call_getter<read>>::call, nullptr, prose, nullptr};
+}
+
+// --- slots ------------------------------------------------------------------------------------------------
+
+// A slot with the interpreter's own signature for it; the function may throw.
+template <auto function>
+PyType_Slot slot(int which) {
+    return {which, reinterpret_cast<void*>(&Boundary<function>::call)};
+}
+
+template <Name parameters, auto make>
+PyObject* call_constructor(PyTypeObject* type, PyObject* values, PyObject* keywords) {
+    using Value = decltype(make(std::declval<Arguments&>()));
+    static const Signature signature(class_row<Value>().name, parameters.text);
+    Arguments arguments(signature, values, keywords);
+    return new_object<Value>(make(arguments), type).release();
+}
+
+// Calling the class builds its value from the arguments.
+template <Name parameters, auto make>
+Constructor constructor() {
+    return {parameters.text, &Boundary<call_constructor<parameters, make>>::call};
+}
+
+// Whether an order between two values is what a comparison operator asks for.
+inline bool holds(auto order, int operation) {
+    switch (operation) {
+        case Py_LT:
+            return order < 0;
+        case Py_LE:
+            return order <= 0;
+        case Py_EQ:
+            return order == 0;
+        case Py_NE:
+            return order != 0;
+        case Py_GT:
+            return order > 0;
+        default:
+            return order >= 0;
+    }
+}
+
+template <auto write>
+PyObject* call_text(PyObject* self) {
+    const Shared<typename MethodOf<decltype(write)>::Value> use(self);
+    return to_python(write(*use)).release();
+}
+
+template <auto write>
+PyType_Slot repr() {
+    return slot<call_text<write>>(Py_tp_repr);
+}
+
+template <auto count>
+Py_ssize_t call_length(PyObject* self) {
+    return static_cast<Py_ssize_t>(count(*Shared<typename MethodOf<decltype(count)>::Value>(self)));
+}
+
+template <auto count>
+PyType_Slot length() {
+    return slot<call_length<count>>(Py_mp_length);
+}
+
+// An iterator over the strings or values of a new list.
+template <auto list>
+PyObject* call_iterator(PyObject* self) {
+    const Shared<typename MethodOf<decltype(list)>::Value> use(self);
+    return Ref::owned(PyObject_GetIter(to_python(list(*use)).get())).release();
+}
+
+template <auto list>
+PyType_Slot iterator() {
+    return slot<call_iterator<list>>(Py_tp_iter);
+}
+
+// The pair that pickle calls to build the object again: the class and its arguments.
+template <class T, class... Values>
+Ref rebuilt_by_class(const Values&... arguments) {
+    return tuple_of(Ref::to(reinterpret_cast<PyObject*>(class_of<T>())), tuple_of(arguments...));
+}
+// The same through a function of the module.
+template <class... Values>
+Ref rebuilt_by(const char* function, const Values&... arguments) {
+    return tuple_of(attribute(import("torvex").get(), function), tuple_of(arguments...));
+}
+
+}  // namespace torvex::python

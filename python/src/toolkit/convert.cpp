@@ -1,0 +1,57 @@
+#include "toolkit/convert.h"
+
+#include "base/text.h"
+
+namespace torvex::python {
+
+bool is_text(PyObject* object) { return PyUnicode_Check(object); }
+
+std::string_view text_of(PyObject* object) {
+    if (!is_text(object)) raise_not_instance(object, "str");
+    Py_ssize_t size = 0;
+    const char* text = PyUnicode_AsUTF8AndSize(object, &size);
+    if (!text) throw PythonError();
+    return {text, static_cast<std::size_t>(size)};
+}
+
+std::string type_name_of(PyObject* object) {
+    return std::string(text_of(Ref::owned(PyType_GetQualName(Py_TYPE(object))).get()));
+}
+
+void raise_not_instance(PyObject* object, std::string_view class_name) {
+    raise(PyExc_TypeError,
+          object == Py_None ? fill("'None' is not an instance of '{}'", class_name)
+                            : fill("'{}' object is not an instance of '{}'", type_name_of(object), class_name));
+}
+
+double From<double>::convert(PyObject* object) {
+    const double value = PyFloat_AsDouble(object);
+    if (value == -1.0 && PyErr_Occurred()) throw PythonError();
+    return value;
+}
+
+std::uint64_t From<std::uint64_t>::convert(PyObject* object) {
+    const Ref integer = Ref::owned(PyNumber_Index(object));
+    const auto value = PyLong_AsUnsignedLongLong(integer.get());
+    if (value == static_cast<unsigned long long>(-1) && PyErr_Occurred()) throw PythonError();
+    return value;
+}
+
+std::int64_t From<std::int64_t>::convert(PyObject* object) {
+    const Ref integer = Ref::owned(PyNumber_Index(object));
+    const auto value = PyLong_AsLongLong(integer.get());
+    if (value == -1 && PyErr_Occurred()) throw PythonError();
+    return value;
+}
+
+std::vector<Ref> items_of(PyObject* sequence) {
+    if (is_text(sequence)) raise(PyExc_TypeError, "Can't extract `str` to `Vec`");
+    if (!PySequence_Check(sequence)) raise_not_instance(sequence, "Sequence");
+    const Ref iterator = Ref::owned(PyObject_GetIter(sequence));
+    std::vector<Ref> items;
+    while (PyObject* item = PyIter_Next(iterator.get())) items.push_back(Ref::owned(item));
+    if (PyErr_Occurred()) throw PythonError();
+    return items;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,150 @@
+// Values between Python and C++.
+//
+//     From<T>::convert(object)   reads an argument, or raises as the interpreter's own conversions do
+//     to_python(value)           makes the Python object of a value
+#pragma once
+
+#include <concepts>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "market/shared_text.h"
+#include "runtime/maybe.h"
+#include "toolkit/errors.h"
+
+namespace torvex::python {
+
+// The text of a str, valid as long as the object; any other object raises.
+std::string_view text_of(PyObject* object);
+bool is_text(PyObject* object);
+
+[[noreturn]] void raise_not_instance(PyObject* object, std::string_view class_name);
+std::string type_name_of(PyObject* object);
+
+// --- from Python ------------------------------------------------------------------------------------------
+
+template <class T>
+struct From;
+
+template <>
+struct From<PyObject*> {
+    static PyObject* convert(PyObject* object) { return object; }
+};
+template <>
+struct From<double> {
+    static double convert(PyObject* object);
+};
+template <>
+struct From<std::uint64_t> {
+    static std::uint64_t convert(PyObject* object);
+};
+template <>
+struct From<std::int64_t> {
+    static std::int64_t convert(PyObject* object);
+};
+template <>
+struct From<std::string_view> {
+    static std::string_view convert(PyObject* object) { return text_of(object); }
+};
+// None is no value.
+template <class T>
+struct From<std::optional<T>> {
+    static std::optional<T> convert(PyObject* object) {
+        if (object == Py_None) return std::nullopt;
+        return From<T>::convert(object);
+    }
+};
+// Any sequence but a str, read by iterating it once.
+std::vector<Ref> items_of(PyObject* sequence);
+template <class T>
+struct From<std::vector<T>> {
+    static std::vector<T> convert(PyObject* object) {
+        std::vector<T> values;
+        for (const Ref& item : items_of(object)) values.emplace_back(From<T>::convert(item.get()));
+        return values;
+    }
+};
+template <>
+struct From<std::string> {
+    static std::string convert(PyObject* object) { return std::string(text_of(object)); }
+};
+
+// The elements themselves.
+template <>
+struct From<Ref> {
+    static Ref convert(PyObject* object) { return Ref::to(object); }
+};
+
+// --- to Python --------------------------------------------------------------------------------------------
+
+template <class T>
+struct To;
+
+template <class T>
+Ref to_python(const T& value) {
+    return To<std::decay_t<T>>::convert(value);
+}
+
+inline Ref none() { return Ref::to(Py_None); }
+
+template <class... Values>
+Ref tuple_of(const Values&... values) {
+    return Ref::owned(PyTuple_Pack(sizeof...(Values), to_python(values).get()...));
+}
+
+template <>
+struct To<Ref> {
+    static Ref convert(const Ref& object) { return object; }
+};
+template <>
+struct To<bool> {
+    static Ref convert(bool value) { return Ref::to(value ? Py_True : Py_False); }
+};
+template <>
+struct To<double> {
+    static Ref convert(double value) { return Ref::owned(PyFloat_FromDouble(value)); }
+};
+template <std::integral T>
+struct To<T> {
+    static Ref convert(T value) {
+        if constexpr (std::is_signed_v<T>) return Ref::owned(PyLong_FromLongLong(value));
+        return Ref::owned(PyLong_FromUnsignedLongLong(value));
+    }
+};
+template <std::convertible_to<std::string_view> T>
+struct To<T> {
+    static Ref convert(std::string_view text) {
+        return Ref::owned(PyUnicode_FromStringAndSize(text.data(), static_cast<Py_ssize_t>(text.size())));
+    }
+};
+template <>
+struct To<SharedText> {
+    static Ref convert(const SharedText& text) { return to_python(text.str()); }
+};
+template <>
+struct To<MaybeReal> {
+    static Ref convert(MaybeReal value) { return value ? to_python(*value) : none(); }
+};
+template <class T>
+struct To<std::optional<T>> {
+    static Ref convert(const std::optional<T>& value) { return value ? to_python(*value) : none(); }
+};
+template <class... Alternatives>
+struct To<std::variant<Alternatives...>> {
+    static Ref convert(const std::variant<Alternatives...>& value) {
+        return std::visit([](const auto& alternative) { return to_python(alternative); }, value);
+    }
+};
+template <class T>
+struct To<std::vector<T>> {
+    static Ref convert(const std::vector<T>& values) {
+        Ref list = Ref::owned(PyList_New(0));
+        for (const auto& value : values) checked(PyList_Append(list.get(), to_python(value).get()));
+        return list;
+    }
+};
+
+}  // namespace torvex::python

@@ -1,0 +1,106 @@
+#include "toolkit/errors.h"
+
+#include <new>
+
+#include "base/text.h"
+
+namespace torvex::python {
+namespace {
+
+struct ErrorClassRow {
+    const char* name;
+    const char* doc;
+};
+constexpr ErrorClassRow kErrorClasses[] = {
+    {"torvex.TorvexError",
+     "Base class for every error condition torvex raises.\n\n"
+     "Subclasses `ValueError`, so existing `except ValueError` handlers are unaffected. Catch this to mean "
+     "\"torvex "
+     "refused something\" without caring which layer did."},
+    {"torvex.SpecError",
+     "A strategy or cost document that parses but cannot be used.\n\n"
+     "Raised by `load_spec`, `optimize`, and every `run`/`evaluate` that builds a document first: an unknown "
+     "`!get` "
+     "column, a slot handed the wrong type, `!portfolio_book` outside a portfolio. The message carries the "
+     "spec layer's "
+     "`!tag > ` breadcrumb, so the path to the offending node is in the text."},
+    {"torvex.WalletError",
+     "An order or account operation the wallet refused.\n\n"
+     "Insufficient funds, a short on a spot account, a debit that would take the balance negative, or a live "
+     "venue's "
+     "REST failure. Distinct from `SpecError` because it is a property of the account at this moment, not of "
+     "the "
+     "strategy — the same order may well succeed on the next bar."},
+    {"torvex.FetchError",
+     "A data provider would not serve the request.\n\n"
+     "An unknown symbol, a cadence the venue does not publish, a rate limit, a transport failure. Raised only "
+     "once the "
+     "provider has been consulted; a malformed `since=` string is a plain `ValueError`, since torvex rejects "
+     "that "
+     "before any request goes out."},
+};
+
+PyObject* panic_class() {
+    static PyObject* const type = PyErr_NewExceptionWithDoc(
+        "torvex.PanicException",
+        "torvex broke one of its own promises: a fault of the module, not of its input.", PyExc_BaseException,
+        nullptr);
+    return type;
+}
+
+void set_error(PyObject* type, std::string_view message) {
+    if (!type) return;  // its creation has raised
+    PyObject* text = PyUnicode_DecodeUTF8(message.data(), static_cast<Py_ssize_t>(message.size()), "replace");
+    if (!text) return;
+    PyErr_SetObject(type, text);
+    Py_DECREF(text);
+}
+
+}  // namespace
+
+void raise(PyObject* type, std::string_view message) {
+    set_error(type, message);
+    throw PythonError();
+}
+
+void note_argument(std::string_view argument) {
+    PyObject *type, *value, *traceback;
+    PyErr_Fetch(&type, &value, &traceback);
+    PyErr_NormalizeException(&type, &value, &traceback);
+    const std::string note = fill("while processing '{}'", argument);
+    PyObject* done = PyObject_CallMethod(value, "add_note", "s", note.c_str());
+    if (!done) PyErr_Clear();
+    Py_XDECREF(done);
+    PyErr_Restore(type, value, traceback);
+}
+
+void raise_current_exception() noexcept {
+    try {
+        throw;
+    } catch (const PythonError&) {
+    } catch (const Stopped& stop) {
+        set_error(PyExc_ValueError, stop.what());
+    } catch (const std::bad_alloc&) {
+        PyErr_NoMemory();
+    } catch (const std::exception& failure) {
+        set_error(panic_class(), failure.what());
+    }
+}
+
+void discard_exception() {
+    if (!PyErr_ExceptionMatches(PyExc_Exception)) throw PythonError();
+    PyErr_Clear();
+}
+
+PyObject* error_class(ErrorClass which) {
+    static PyObject* classes[std::size(kErrorClasses)] = {};
+    const auto index = static_cast<std::size_t>(which);
+    if (!classes[index]) {
+        PyObject* base = index == 0 ? PyExc_ValueError : error_class(ErrorClass::TorvexError);
+        const auto& [name, doc] = kErrorClasses[index];
+        classes[index] = Ref::owned(PyErr_NewExceptionWithDoc(name, doc, base, nullptr)).release();
+    }
+    return classes[index];
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,55 @@
+// How errors cross between C++ and the interpreter.
+#pragma once
+
+#include <string_view>
+
+#include "base/error.h"
+#include "toolkit/python.h"
+
+namespace torvex::python {
+
+// Raises in the interpreter and throws PythonError.
+[[noreturn]] void raise(PyObject* type, std::string_view message);
+
+// The value of a result, or a ValueError with the refusal's text.
+template <class T>
+T value_or_raise(Result<T> result) {
+    if (!result) raise(PyExc_ValueError, result.error().text());
+    if constexpr (!std::is_void_v<T>) return std::move(*result);
+}
+
+// Adds "while processing '{}'" to the error that the interpreter holds.
+void note_argument(std::string_view argument);
+
+// Turns the C++ exception in flight into an error of the interpreter. An InvariantFailure becomes the panic
+// class, which `except Exception` does not catch; what data or memory caused is an ordinary exception.
+void raise_current_exception() noexcept;
+
+// Drops the interpreter's error if it is an ordinary one, so that a probe can go on. An interruption is no
+// answer to a probe: it is thrown on.
+void discard_exception();
+
+// A function with the signature of `function` that the interpreter can call: no C++ exception leaves it.
+template <auto function>
+struct Boundary;
+template <class R, class... Arguments, R (*function)(Arguments...)>
+struct Boundary<function> {
+    static R call(Arguments... arguments) noexcept {
+        try {
+            return function(arguments...);
+        } catch (...) {
+            raise_current_exception();
+            if constexpr (std::is_pointer_v<R>) {
+                return nullptr;
+            } else {
+                return -1;
+            }
+        }
+    }
+};
+
+// The exception classes of the module, each created when it is first raised or registered.
+enum class ErrorClass { TorvexError, SpecError, WalletError, FetchError };
+PyObject* error_class(ErrorClass which);
+
+}  // namespace torvex::python

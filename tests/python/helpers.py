@@ -1,0 +1,15 @@
+"""What the tests share."""
+
+import contextlib
+
+import pytest
+
+
+@contextlib.contextmanager
+def raises(error, text, note=None):
+    """Exactly this class of error, with the text in its message and the note that names the argument."""
+    with pytest.raises(error) as caught:
+        yield
+    assert caught.type is error
+    assert text in str(caught.value)
+    assert getattr(caught.value, "__notes__", []) == ([f"while processing '{note}'"] if note else [])
