@@ -1,0 +1,29 @@
+// Stochastic %K: where a value stands between the lowest and the highest of the last `period`, from 0 to 1. Over
+// an Rsi it is the stochastic RSI.
+#pragma once
+
+#include "indicators/stats/window_extreme.h"
+#include "runtime/operator.h"
+
+namespace torvex {
+
+struct Stochastic {
+    using Step = double(double);
+    WindowExtreme<Extreme::min> min;
+    WindowExtreme<Extreme::max> max;
+
+    explicit Stochastic(std::size_t period) : min(period), max(period) {}
+
+    MaybeReal push(double x) {
+        const MaybeReal lowest = min.update(x), highest = max.update(x);
+        if (!lowest || !highest) return {};
+        const double range = *highest - *lowest;
+        return range == 0.0 ? 0.0 : (x - *lowest) / range;
+    }
+    Readiness readiness(Readiness source) const { return source.then(min.period() - 1); }
+    static constexpr auto fields() {
+        return std::tuple{state("min", &Stochastic::min), state("max", &Stochastic::max)};
+    }
+};
+
+}  // namespace torvex
