@@ -21,12 +21,6 @@ std::string described(const Json& found) {
     return found.object() ? "map" : "null";
 }
 
-// The names that were to choose from: `A` or `B`, but one of `A`, `B`, `C`.
-std::string any_of(std::span<const std::string_view> names) {
-    const bool pair = names.size() == 2;
-    return (names.size() > 2 ? "one of `" : "`") + joined(names, pair ? "` or `" : "`, `") + "`";
-}
-
 }  // namespace
 
 std::string invalid_type(const Json& found, std::string_view expected) {
@@ -34,6 +28,12 @@ std::string invalid_type(const Json& found, std::string_view expected) {
 }
 std::string invalid_length(std::size_t found, std::string_view expected) {
     return fill("invalid length {}, expected {}", found, expected);
+}
+std::string unknown_name(std::string_view what, std::string_view name,
+                         std::span<const std::string_view> known) {
+    const bool pair = known.size() == 2;
+    return fill("unknown {} `{}`, expected {}`{}`", what, name, known.size() > 2 ? "one of " : "",
+                joined(known, pair ? "` or `" : "`, `"));
 }
 std::string invalid_value(const Json& found, std::string_view expected) {
     return fill("invalid value: {}, expected {}", described(found), expected);
@@ -104,7 +104,7 @@ Result<Variant> load_variant(const Json& saved, std::span<const std::string_view
     const std::string& name = object ? object->begin()->first : *saved.text();
 
     const auto known = std::ranges::find(names, name);
-    if (known == names.end()) return refuse(fill("unknown variant `{}`, expected {}", name, any_of(names)));
+    if (known == names.end()) return refuse(unknown_name("variant", name, names));
     const auto index = static_cast<std::size_t>(known - names.begin());
     return Variant{index, object ? &object->begin()->second : nullptr};
 }

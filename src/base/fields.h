@@ -10,11 +10,13 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <tuple>
 #include <utility>
+#include <variant>
 #include <vector>
 
 #include "base/json.h"
@@ -25,7 +27,7 @@ namespace torvex {
 enum class FieldKind {
     state,
     gappy_state,  // reals whose NaN and infinities were written as null; null reads back as NaN
-    later_state,  // added after the first states were written, which lack it: absent reads as null
+    defaulted,    // may be left out, and is then what it is in a new value
     parameter,
 };
 
@@ -44,8 +46,8 @@ constexpr SavedField<T, M> gappy_state(const char* name, M T::*member) {
     return {name, member, FieldKind::gappy_state};
 }
 template <class T, class M>
-constexpr SavedField<T, M> later_state(const char* name, M T::*member) {
-    return {name, member, FieldKind::later_state};
+constexpr SavedField<T, M> defaulted(const char* name, M T::*member) {
+    return {name, member, FieldKind::defaulted};
 }
 template <class T, class M>
 constexpr SavedField<T, M> parameter(const char* name, M T::*member) {
@@ -56,6 +58,12 @@ template <class T>
 concept Described = requires {
     T::fields();
 };
+
+template <Described T>
+constexpr auto field_names() {
+    return std::apply([](const auto&... field) { return std::array{std::string_view(field.name)...}; },
+                      T::fields());
+}
 
 // Calls visit(field) for each field in order, and stops at the first refusal.
 template <Described T, class Visit>
@@ -114,6 +122,7 @@ Json save(const T& value) {
 
 std::string invalid_type(const Json& found, std::string_view expected);
 std::string invalid_length(std::size_t found, std::string_view expected);
+std::string unknown_name(std::string_view what, std::string_view name, std::span<const std::string_view> known);
 
 // A whole number; `expected` names it in messages.
 Status load_count(const Json& saved, std::uint64_t& value, std::string_view expected);
@@ -123,6 +132,9 @@ Status load(const Json& saved, std::uint64_t& value, FieldKind kind = FieldKind:
 Status load(const Json& saved, std::int64_t& value, FieldKind kind = FieldKind::state);
 Status load(const Json& saved, bool& value, FieldKind kind = FieldKind::state);
 Status load(const Json& saved, std::string& value, FieldKind kind = FieldKind::state);
+inline Status load(const Json& saved, Json& value, FieldKind = FieldKind::state) {
+    return value = saved, Status{};
+}
 
 template <class T>
 requires requires(T& value, const Json& saved) { value.load(saved); }
@@ -145,6 +157,27 @@ Status load(const Json& saved, std::vector<T>& items, FieldKind kind = FieldKind
     std::vector<T> read(list->size());
     for (std::size_t i = 0; i < list->size(); ++i) {
         if (Status status = load((*list)[i], read[i], kind); !status) return status;
+    }
+    items = std::move(read);
+    return {};
+}
+template <class T>
+Status load(const Json& saved, std::shared_ptr<const T>& value, FieldKind kind = FieldKind::state) {
+    T read{};
+    if (Status status = load(saved, read, kind); !status) return status;
+    value = std::make_shared<const T>(std::move(read));
+    return {};
+}
+template <class Map>
+requires requires { typename Map::mapped_type; }
+Status load(const Json& saved, Map& items, FieldKind kind = FieldKind::state) {
+    const Json::Object* object = saved.object();
+    if (!object) return refuse(invalid_type(saved, "a map"));
+    Map read;
+    for (const auto& [key, value] : *object) {
+        typename Map::mapped_type item{};
+        if (Status status = load(value, item, kind); !status) return status;
+        read.emplace(key, std::move(item));
     }
     items = std::move(read);
     return {};
@@ -189,13 +222,32 @@ Status load_fields(const Json& saved, T& value) {
 // A record is a value that is read whole: an object with every field, or a list of the fields in their order.
 // Its type names itself in messages: static constexpr const char* name = "struct Candle". Optional fields may
 // be missing from an object. Nothing changes when a record is refused.
+//
+// An unknown key is ignored, so that an older version can read a newer state. In a document that people write it
+// is a mistake, and refused: the records of documents say static constexpr bool closed = true.
+template <class T>
+concept Tagged = requires {
+    T::tag;
+};
+template <class T>
+concept Closed = Tagged<T> || requires {
+    T::closed;
+};
+
+// What a record lacks is as it is in a new one.
+template <Described T>
+Status leave_out(T& read, const auto& field) {
+    read.*field.member = T{}.*field.member;
+    return {};
+}
+
 template <Described T>
 Status load_list(const Json::List& list, T& read) {
-    constexpr std::size_t count = std::tuple_size_v<decltype(T::fields())>;
+    constexpr std::size_t count = field_names<T>().size();
     std::size_t position = 0;
     Status status = each_field<T>([&](const auto& field) -> Status {
         if (position < list.size()) return load(list[position++], read.*field.member, field.kind);
-        if (field.kind == FieldKind::later_state) return load(Json(), read.*field.member, field.kind);
+        if (field.kind == FieldKind::defaulted) return leave_out(read, field);
         return refuse(invalid_length(position, fill("{} with {} elements", T::name, count)));
     });
     if (status && list.size() > count) return refuse(invalid_length(list.size(), "fewer elements in array"));
@@ -207,14 +259,19 @@ Status load_list(const Json::List& list, T& read) {
 template <Described T>
 Status load_object(const Json::Object& object, T& read) {
     for (const auto& [key, value] : object) {
+        bool known = false;
         Status status = each_field<T>([&](const auto& field) -> Status {
-            return key == field.name ? load(value, read.*field.member, field.kind) : Status{};
+            if (key != field.name) return {};
+            known = true;
+            return load(value, read.*field.member, field.kind);
         });
         if (!status) return status;
+        if (Closed<T> && !known) return refuse(unknown_name("field", key, field_names<T>()));
     }
-    return each_field<T>([&]<class M>(const SavedField<T, M>& field) -> Status {
+    return each_field<T>([&](const auto& field) -> Status {
+        constexpr bool optional = requires { (read.*field.member).has_value(); };
         if (object.contains(field.name)) return {};
-        if constexpr (requires(M m) { m.has_value(); }) return (read.*field.member).reset(), Status{};
+        if (optional || field.kind == FieldKind::defaulted) return leave_out(read, field);
         return refuse(fill("missing field `{}`", field.name));
     });
 }
@@ -239,6 +296,39 @@ Result<Variant> load_variant(const Json& saved, std::span<const std::string_view
 
 // The refusal of a bare name where the form has content.
 std::unexpected<Refusal> refuse_bare_name(std::string_view expected);
+
+// A std::variant of tagged forms, which belongs to documents, reads as the form whose tag is written. The form's
+// fields, if it has any, stand in an object: "none", {"fixed": {"amount": 1}}.
+template <Tagged... Forms>
+constexpr auto form_tags(const std::variant<Forms...>&) {
+    return std::array<std::string_view, sizeof...(Forms)>{Forms::tag...};
+}
+template <Tagged Form>
+Status load_form(const Json* content, Form& form) {
+    if constexpr (Described<Form>) {
+        if (!content) return refuse_bare_name("struct variant");
+        if (!content->object()) return refuse(invalid_type(*content, "struct variant"));
+        return load_object(*content->object(), form);
+    } else {
+        if (!content || content->is_null()) return {};
+        return refuse(invalid_type(*content, "unit"));
+    }
+}
+template <Tagged... Forms>
+Status load(const Json& saved, std::variant<Forms...>& value, FieldKind = FieldKind::state) {
+    const Result<Variant> written = load_variant(saved, form_tags(value));
+    if (!written) return std::unexpected(written.error());
+
+    Status status;
+    std::size_t index = 0;
+    const auto load_if_written = [&]<class Form>(Form form) {
+        if (index++ != written->index) return;
+        status = load_form(written->content, form);
+        if (status) value = std::move(form);
+    };
+    (load_if_written(Forms{}), ...);
+    return status;
+}
 
 // --- clearing ---------------------------------------------------------------------------------------------
 

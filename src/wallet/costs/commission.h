@@ -70,6 +70,9 @@ struct CommissionModel : std::variant<NoCommission, FixedCommission, PercentageC
     using variant::variant;
 
     double commission(double notional, double units) const;
+
+    // Models within models are refused beyond a fixed depth, which every walk over them can bear.
+    Status load(const Json& written);
 };
 
 }  // namespace torvex

@@ -13,7 +13,7 @@ struct Leg {
     static constexpr const char* name = "struct Leg";
     static constexpr auto fields() {
         return std::tuple{state("trigger", &Leg::trigger), state("size", &Leg::size),
-                          later_state("note", &Leg::note)};
+                          defaulted("note", &Leg::note)};
     }
 };
 
