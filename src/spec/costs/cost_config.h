@@ -33,8 +33,8 @@ struct LegConfig {
     static constexpr bool closed = true;
     static constexpr auto fields() {
         return std::tuple{
-            later_state("default", &LegConfig::default_model), later_state("by_symbol", &LegConfig::by_symbol),
-            later_state("by_interval", &LegConfig::by_interval), later_state("scoped", &LegConfig::scoped)};
+            defaulted("default", &LegConfig::default_model), defaulted("by_symbol", &LegConfig::by_symbol),
+            defaulted("by_interval", &LegConfig::by_interval), defaulted("scoped", &LegConfig::scoped)};
     }
 
     Model resolve(std::string_view symbol, std::optional<std::string_view> interval) const;
@@ -50,10 +50,10 @@ struct CostConfig {
     static constexpr const char* name = "struct CostConfig";
     static constexpr bool closed = true;
     static constexpr auto fields() {
-        return std::tuple{later_state("commission", &CostConfig::commission),
-                          later_state("spread", &CostConfig::spread),
-                          later_state("slippage", &CostConfig::slippage),
-                          later_state("carry", &CostConfig::carry), later_state("meta", &CostConfig::meta)};
+        return std::tuple{defaulted("commission", &CostConfig::commission),
+                          defaulted("spread", &CostConfig::spread),
+                          defaulted("slippage", &CostConfig::slippage), defaulted("carry", &CostConfig::carry),
+                          defaulted("meta", &CostConfig::meta)};
     }
 
     // The costs of a symbol, on bars of the interval where one is given. Both are compared as texts: 60m is not 1h.
