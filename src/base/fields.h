@@ -84,6 +84,8 @@ requires requires(const T& value) { value.save(); }
 Json save(const T& value) { return value.save(); }
 template <Described T>
 Json save(const T& value);
+template <class T, std::size_t count>
+Json save(const std::array<T, count>& items);
 template <class T>
 Json save(const std::optional<T>& value) {
     return value ? save(*value) : Json();
@@ -141,6 +143,8 @@ requires requires(T& value, const Json& saved) { value.load(saved); }
 Status load(const Json& saved, T& value, FieldKind = FieldKind::state) { return value.load(saved); }
 template <Described T>
 Status load(const Json& saved, T& value, FieldKind = FieldKind::state);
+template <class T, std::size_t count>
+Status load(const Json& saved, std::array<T, count>& items, FieldKind kind = FieldKind::state);
 
 template <class T>
 Status load(const Json& saved, std::optional<T>& value, FieldKind kind = FieldKind::state) {
@@ -187,7 +191,7 @@ Status load(const Json& saved, Map& items, FieldKind kind = FieldKind::state) {
 Status expect_tuple(const Json& saved, std::size_t count);
 
 template <class T, std::size_t count>
-Status load(const Json& saved, std::array<T, count>& items, FieldKind kind = FieldKind::state) {
+Status load(const Json& saved, std::array<T, count>& items, FieldKind kind) {
     if (Status status = expect_tuple(saved, count); !status) return status;
     for (std::size_t i = 0; i < count; ++i) {
         if (Status status = load((*saved.list())[i], items[i], kind); !status) return status;
@@ -211,7 +215,9 @@ Status load_fields(const Json& saved, T& value) {
             if (found.is_null() || found == configured) return {};
             return refuse(changed_parameter(field.name, found, configured));
         }
-        Status status = load(found, value.*field.member, field.kind);
+        // A null reads as NaN only where it was written.
+        const bool is_written = saved.object() && saved.object()->contains(field.name);
+        Status status = load(found, value.*field.member, is_written ? field.kind : FieldKind::state);
         if (!status) return within(fill("field `{}`: ", field.name), std::move(status));
         return {};
     });

@@ -23,6 +23,8 @@
 //     saves_value   value() is part of the saved state                    true
 //     loads_null    null loads too, as states were written before         false
 //     value()       the core keeps its own value; nothing else is saved for it
+//     clear()       what a reset brings back, where that is not a zero in each field
+//     loaded()      called after a load, for what the saved fields leave open
 //     save, load    the core lays out its whole saved state itself
 #pragma once
 
@@ -94,7 +96,11 @@ public:
     }
     void reset() override {
         value_ = {};
-        if constexpr (Described<Core>) clear_fields(core_);
+        if constexpr (requires { core_.clear(); }) {
+            core_.clear();
+        } else if constexpr (Described<Core>) {
+            clear_fields(core_);
+        }
     }
     std::unique_ptr<Operator<Out, Ins...>> clone() const override {
         return std::make_unique<CoreOperator>(*this);
@@ -126,6 +132,7 @@ public:
             if constexpr (Described<Core>) {
                 if (Status status = load_fields(saved, core_); !status) return status;
             }
+            if constexpr (requires { core_.loaded(); }) core_.loaded();
             if constexpr (saves_value) return load_value(saved);
             return {};
         }

@@ -77,6 +77,10 @@ public:
     void each(auto visit) const {
         for (const auto run : runs()) std::ranges::for_each(run, visit);
     }
+    // Looks from the oldest on, and no further than it must.
+    bool all(auto is_so) const {
+        return std::ranges::all_of(runs(), [&](auto run) { return std::ranges::all_of(run, is_so); });
+    }
 
     Json save() const {
         Json::List values;
