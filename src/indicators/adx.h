@@ -1,0 +1,84 @@
+// Wilder's directional movement: how much of a market's range is movement up, and how much is movement down.
+#pragma once
+
+#include "indicators/smoothing.h"
+#include "indicators/true_range.h"
+#include "runtime/over.h"
+
+namespace torvex {
+
+// The shares of the upward and of the downward movement in the true range, in percent.
+struct Dmi {
+    using Step = Lines(Candle);
+    static constexpr std::array lines{"plus_di", "minus_di"};
+    static constexpr bool keeps_value = true;
+    std::optional<std::array<double, 3>> previous;  // high, low and close
+    WilderState plus, minus, range;
+
+    explicit Dmi(std::uint64_t period) : plus(period), minus(period), range(period) {}
+
+    std::optional<Lines> push(const Candle& bar) {
+        const auto before = std::exchange(previous, std::array{bar.high, bar.low, bar.close});
+        if (!before) return {};
+        const auto [high, low, close] = *before;
+        const double up = bar.high - high, down = low - bar.low;
+        double moves[] = {up > down && up > 0.0 ? up : 0.0, down > up && down > 0.0 ? down : 0.0,
+                          true_range(bar, close)};
+        // The three averages take a bar together or not at all, or they would be means of different bars.
+        if (!std::isfinite(moves[0] + moves[1] + moves[2])) std::ranges::fill(moves, std::nan(""));
+
+        const MaybeReal up_average = plus.update(moves[0]), down_average = minus.update(moves[1]),
+                        range_average = range.update(moves[2]);
+        if (!range_average) return {};
+        return Lines{{share(*up_average, *range_average), share(*down_average, *range_average)}};
+    }
+    Readiness readiness(Readiness source) const { return source.then(range.period(), range.settling_bars()); }
+    static constexpr auto fields() {
+        return std::tuple{gappy_state("prev", &Dmi::previous), state("plus_dm", &Dmi::plus),
+                          state("minus_dm", &Dmi::minus), state("true_range", &Dmi::range)};
+    }
+
+private:
+    static double share(double movement, double range) { return range == 0.0 ? 0.0 : movement * 100.0 / range; }
+};
+
+// How one-sided the movement is, smoothed: 0 without a direction, 100 in a straight line. A bar without a candle
+// gives the last record again.
+struct Adx {
+    using Step = Lines(Lines);
+    static constexpr std::array sources{"dmi"};
+    static constexpr std::array lines{"plus_di", "minus_di", "adx"};
+    WilderState smoothed;
+    std::optional<double> plus, minus, adx;
+
+    explicit Adx(std::uint64_t period) : smoothed(period) {}
+
+    std::optional<Lines> push(const std::optional<Lines>& dmi) {
+        if (dmi) {
+            const double up = (*dmi)[0], down = (*dmi)[1], both = up + down;
+            const MaybeReal average = smoothed.update(both == 0.0 ? 0.0 : std::fabs(up - down) * 100.0 / both);
+            plus = up;
+            minus = down;
+            adx = average ? std::optional(*average) : std::nullopt;
+        }
+        return value();
+    }
+    std::optional<Lines> value() const {
+        if (!plus || !minus || !adx) return {};
+        return Lines{{*plus, *minus, *adx}};
+    }
+    Readiness readiness(Readiness dmi) const {
+        return dmi.then(smoothed.period() - 1, smoothed.settling_bars());
+    }
+    static constexpr auto fields() {
+        return std::tuple{state("dx", &Adx::smoothed), state("plus_di", &Adx::plus),
+                          state("minus_di", &Adx::minus), state("adx", &Adx::adx)};
+    }
+};
+
+template <class In>
+Chain<In, Lines> adx(Chain<In, Candle> bars, std::uint64_t period) {
+    return over(Adx(period), over(Dmi(period), std::move(bars)));
+}
+
+}  // namespace torvex

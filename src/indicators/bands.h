@@ -1,0 +1,69 @@
+// Bands around a price: an upper, a middle and a lower line.
+#pragma once
+
+#include "indicators/atr.h"
+#include "indicators/ema.h"
+#include "indicators/extremes.h"
+#include "indicators/stats/window_stats.h"
+
+namespace torvex {
+
+inline constexpr std::array band_lines{"upper", "middle", "lower"};
+
+inline Lines band(double middle, double width) { return {{middle + width, middle, middle - width}}; }
+
+// The mean of the last `period` values, and `k` population standard deviations on each side.
+struct Bollinger {
+    using Step = Lines(double);
+    static constexpr auto lines = band_lines;
+    WindowStats stats;
+    double k;
+
+    Bollinger(std::size_t period, double k) : stats(period), k(k) {}
+
+    std::optional<Lines> push(double x) {
+        if (!stats.update(x)) return {};
+        const double mean = stats.mean();
+        const double deviation = std::sqrt(stats.centred_sum_sq(mean) / static_cast<double>(stats.period()));
+        return band(mean, deviation * k);
+    }
+    Readiness readiness(Readiness source) const { return source.then(stats.period() - 1); }
+    static constexpr auto fields() {
+        return std::tuple{state("stats", &Bollinger::stats), parameter("k", &Bollinger::k)};
+    }
+};
+
+// An exponential average, and `multiplier` average true ranges on each side.
+struct Keltner {
+    using Step = Lines(double, double);
+    static constexpr std::array sources{"ema", "atr"};
+    static constexpr auto lines = band_lines;
+    double multiplier;
+
+    std::optional<Lines> push(double ema, double atr) const { return band(ema, atr * multiplier); }
+    static constexpr auto fields() { return std::tuple{parameter("multiplier", &Keltner::multiplier)}; }
+};
+
+template <class In>
+Chain<In, Lines> keltner(Chain<In, double> source, Chain<In, Candle> bars, std::uint64_t ema_period,
+                         std::uint64_t atr_period, double multiplier) {
+    return over(Keltner{multiplier}, over(Ema(ema_period), std::move(source)),
+                atr(std::move(bars), atr_period));
+}
+
+// The highest high and the lowest low of `period` values, and the middle between them.
+struct Donchian {
+    using Step = Lines(double, double);
+    static constexpr std::array sources{"high", "low"};
+    static constexpr auto lines = band_lines;
+
+    std::optional<Lines> push(double high, double low) const { return Lines{{high, (low + high) * 0.5, low}}; }
+};
+
+template <class In>
+Chain<In, Lines> donchian(Chain<In, double> high, Chain<In, double> low, std::size_t period) {
+    return over(Donchian{}, over(RollingMax(period), std::move(high)),
+                over(RollingMin(period), std::move(low)));
+}
+
+}  // namespace torvex

@@ -1,0 +1,37 @@
+// Money flow index: the share of the money that changed hands at rising prices, in percent, over the last `period`
+// steps from one bar to the next.
+#pragma once
+
+#include "indicators/term_window.h"
+#include "runtime/operator.h"
+
+namespace torvex {
+
+struct Mfi {
+    using Step = double(Candle);
+    static constexpr bool keeps_value = true;
+    std::optional<double> previous_typical;
+    TermWindow positive, negative;
+
+    explicit Mfi(std::size_t period) : positive(period), negative(period) {}
+
+    MaybeReal push(const Candle& bar) {
+        const double typical = bar.typical(), flow = bar.volume * typical;
+        const auto before = std::exchange(previous_typical, typical);
+        if (!before) return {};
+        negative.update(typical < *before ? flow : 0.0);
+        if (!positive.update(typical > *before ? flow : 0.0)) return {};
+
+        const double in = positive.mean(), out = negative.mean();
+        if (!std::isfinite(in + out)) return std::numeric_limits<double>::quiet_NaN();
+        if (out == 0.0) return 100.0;
+        return std::clamp(100.0 - 100.0 / (in / out + 1.0), 0.0, 100.0);  // volumes below 0 could lead outside
+    }
+    Readiness readiness(Readiness source) const { return source.then(positive.period()); }
+    static constexpr auto fields() {
+        return std::tuple{state("prev_typical", &Mfi::previous_typical), state("positive", &Mfi::positive),
+                          state("negative", &Mfi::negative)};
+    }
+};
+
+}  // namespace torvex
