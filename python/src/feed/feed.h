@@ -1,0 +1,40 @@
+// Runs a handle over a whole input.
+#pragma once
+
+#include "carriers/carrier.h"
+#include "feed/input.h"
+#include "feed/output.h"
+
+namespace torvex::python {
+
+// Calls begin(rows) when the whole input has been read, and then write(row, values) for each slice of outputs.
+template <class Out, class... Constant>
+void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, auto write) {
+    std::visit(
+        [&]<class Held>(Held& held) {
+            Maybe<Out> outputs[kSlice];
+            const auto each_slice = [&](std::size_t rows, auto step) {
+                begin(rows);
+                for (std::size_t at = 0; at < rows; at += kSlice) {
+                    const std::size_t count = std::min(kSlice, rows - at);
+                    step(at, count);
+                    write(at, std::span<const Maybe<Out>>(outputs, count));
+                }
+            };
+            if constexpr (std::is_same_v<Held, Out>) {
+                std::fill_n(outputs, kSlice, Maybe<Out>(held));
+                each_slice(CandleColumns(data).size(), [](std::size_t, std::size_t) {});
+            } else {
+                Input<typename Held::Input> input(data);
+                each_slice(input.size(), [&](std::size_t at, std::size_t count) {
+                    held->update_slice(input.slice(at, count), outputs);
+                });
+            }
+        },
+        handle);
+}
+
+Ref feed(AnySource& handle, PyObject* data);
+Ref feed(AnySignal& handle, PyObject* data);
+
+}  // namespace torvex::python

@@ -1,0 +1,94 @@
+#include "feed/input.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "classes/market.h"
+
+namespace torvex::python {
+namespace {
+
+bool has_columns(PyObject* data) {
+    PyObject* found = PyObject_GetAttrString(data, "columns");
+    if (found) return Ref::owned(found), true;
+    if (!PyErr_ExceptionMatches(PyExc_AttributeError)) throw PythonError();
+    PyErr_Clear();
+    return false;
+}
+
+PyObject* checked_frame(PyObject* data) {
+    if (has_columns(data) || PyDict_Check(data)) return data;
+    raise(
+        PyExc_TypeError,
+        "this indicator consumes candles: pass a DataFrame or dict with OHLCV columns. To compute over a bare "
+        "numeric series, root the indicator at identity().");
+}
+
+// A column under its name as it stands, capitalised or in capitals.
+std::optional<Column> find_column(PyObject* data, const std::string& name) {
+    const auto upper = [](char letter) { return static_cast<char>(letter - 'a' + 'A'); };
+    std::string capitalised = name, capitals = name;
+    capitalised[0] = upper(name[0]);
+    std::ranges::transform(name, capitals.begin(), upper);
+    for (const std::string& key : {name, capitalised, capitals}) {
+        PyObject* item = PyObject_GetItem(data, to_python(key).get());
+        if (item) return Column::of(Ref::owned(item).get(), name);
+        discard_exception();
+    }
+    return std::nullopt;
+}
+
+Column close_of(PyObject* data) {
+    auto close = find_column(data, "close");
+    if (!close) raise(PyExc_ValueError, "a DataFrame/dict passed to feed() must have a 'close' column");
+    return std::move(*close);
+}
+
+PyObject* checked_series(PyObject* data) {
+    if (!has_columns(data) && !PyDict_Check(data)) return data;
+    raise(
+        PyExc_TypeError,
+        "an identity-rooted indicator consumes a 1-D numeric series (list, NumPy array, or pandas/polars Series), "
+        "not a DataFrame or dict.");
+}
+
+}  // namespace
+
+CandleColumns::CandleColumns(PyObject* data)
+    : close_(close_of(checked_frame(data))),
+      open_(find_column(data, "open")),
+      high_(find_column(data, "high")),
+      low_(find_column(data, "low")),
+      volume_(find_column(data, "volume")) {
+    const std::pair<const char*, const std::optional<Column>*> others[] = {
+        {"open", &open_}, {"high", &high_}, {"low", &low_}, {"volume", &volume_}};
+    for (const auto& [name, column] : others) {
+        if (!*column || (*column)->size() == size()) continue;
+        raise(PyExc_ValueError,
+              fill("'{}' has length {} but 'close' has length {}", name, (*column)->size(), size()));
+    }
+}
+
+Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {}
+
+std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
+    Ref iterator;
+    try {
+        iterator = Ref::owned(PyObject_GetIter(data));
+    } catch (const PythonError&) {
+        discard_exception();
+        raise(PyExc_TypeError, "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values");
+    }
+    std::unordered_map<std::string, Symbol> symbols;
+    const auto shared = [&](const Symbol& symbol) {
+        return symbols.try_emplace(symbol.str(), symbol).first->second;
+    };
+    std::vector<Snapshot> snapshots;
+    while (PyObject* next = PyIter_Next(iterator.get())) {
+        snapshots.push_back(extract_snapshot(Ref::owned(next).get(), shared));
+    }
+    if (PyErr_Occurred()) throw PythonError();
+    return snapshots;
+}
+
+}  // namespace torvex::python

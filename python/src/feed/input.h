@@ -1,0 +1,94 @@
+// Whole series as chains take them: all rows are read from Python first, and then handed out in slices.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "feed/column.h"
+#include "runtime/chain.h"
+#include "snapshot/snapshot.h"
+
+namespace torvex::python {
+
+// The bars of a pandas or polars frame, or of a dict of columns. Only `close` must be there: an absent open is the
+// close, absent extremes are those of open and close, and an absent volume is 0.
+class CandleColumns {
+public:
+    explicit CandleColumns(PyObject* data);
+
+    std::size_t size() const { return close_.size(); }
+    Candle operator[](std::size_t row) const {
+        const double close = close_[row], open = open_ ? (*open_)[row] : close;
+        return {open, high_ ? (*high_)[row] : std::max(open, close),
+                low_ ? (*low_)[row] : std::min(open, close), close, volume_ ? (*volume_)[row] : 0.0};
+    }
+
+private:
+    Column close_;
+    std::optional<Column> open_, high_, low_, volume_;
+};
+
+// The input of a chain that takes In, in slices of at most kSlice rows.
+template <class In>
+class Input;
+
+template <>
+class Input<Candle> {
+public:
+    explicit Input(PyObject* data) : columns_(data) {}
+    std::size_t size() const { return columns_.size(); }
+    std::span<const Candle> slice(std::size_t at, std::size_t count) {
+        for (std::size_t i = 0; i < count; ++i) slice_[i] = columns_[at + i];
+        return std::span(slice_).first(count);
+    }
+
+private:
+    CandleColumns columns_;
+    std::array<Candle, kSlice> slice_;
+};
+
+template <>
+class Input<Atom> {
+public:
+    explicit Input(PyObject* data) : columns_(data) {}
+    std::size_t size() const { return columns_.size(); }
+    std::span<const Atom> slice(std::size_t at, std::size_t count) {
+        for (std::size_t i = 0; i < count; ++i) slice_[i].candle = columns_[at + i];
+        return std::span(slice_).first(count);
+    }
+
+private:
+    CandleColumns columns_;
+    std::array<Atom, kSlice> slice_;
+};
+
+template <>
+class Input<double> {
+public:
+    explicit Input(PyObject* data);
+    std::size_t size() const { return column_.size(); }
+    std::span<const double> slice(std::size_t at, std::size_t count) const {
+        return column_.values().subspan(at, count);
+    }
+
+private:
+    Column column_;
+};
+
+// The snapshots of any iterable, read once. Entries with the same symbol share it.
+std::vector<Snapshot> snapshots_from_sequence(PyObject* data);
+
+template <>
+class Input<Snapshot> {
+public:
+    explicit Input(PyObject* data) : snapshots_(snapshots_from_sequence(data)) {}
+    std::size_t size() const { return snapshots_.size(); }
+    std::span<const Snapshot> slice(std::size_t at, std::size_t count) const {
+        return std::span(snapshots_).subspan(at, count);
+    }
+
+private:
+    std::vector<Snapshot> snapshots_;
+};
+
+}  // namespace torvex::python

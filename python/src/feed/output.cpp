@@ -1,0 +1,47 @@
+#include "feed/output.h"
+
+namespace torvex::python {
+namespace {
+
+Ref call_with(const Ref& function, const Ref& argument, const char* keyword, const Ref& value) {
+    const Ref keywords = Ref::owned(PyDict_New());
+    if (value) checked(PyDict_SetItemString(keywords.get(), keyword, value.get()));
+    return Ref::owned(PyObject_Call(function.get(), tuple_of(argument).get(), keywords.get()));
+}
+
+}  // namespace
+
+Ref import_if_there(const char* module) {
+    try {
+        return import(module);
+    } catch (const PythonError&) {
+        discard_exception();
+        return {};
+    }
+}
+
+NumpyArray::NumpyArray(const Ref& numpy, const Ref& shape, const char* dtype)
+    : array_(call_with(attribute(numpy.get(), "empty"), shape, "dtype", attribute(numpy.get(), dtype))),
+      buffer_(array_.get(), PyBUF_FULL) {}
+
+void NumpyArray::raise_not_writable() { raise(PyExc_TypeError, "numpy array is not writable"); }
+
+OutputKind::OutputKind(PyObject* input) {
+    std::string module;
+    try {
+        module = text_of(attribute(reinterpret_cast<PyObject*>(Py_TYPE(input)), "__module__").get());
+    } catch (const PythonError&) {
+        discard_exception();
+    }
+    const std::string package = module.substr(0, module.find('.'));
+    if (package != "pandas" && package != "polars") return;
+    library_ = package;
+    if (package == "pandas") index_ = attribute(input, "index");
+}
+
+Ref OutputKind::wrapped(const char* type, const Ref& values) const {
+    if (is_plain()) return values;
+    return call_with(attribute(import(library_.c_str()).get(), type), values, "index", index_);
+}
+
+}  // namespace torvex::python
