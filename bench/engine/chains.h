@@ -7,10 +7,12 @@
 
 namespace torvex::bench {
 
-// Compares a core over the prices with a loop that writes one output for each price.
-template <class Core>
-void compare_core(std::string_view name, double limit, Core core, const std::function<void(double*)>& by_hand) {
-    auto chain = over(std::move(core), Chain<double, double>(Identity<double>()));
+inline Chain<double, double> price() { return Identity<double>(); }
+
+// Compares a chain over the prices with a loop that writes one output for each price.
+template <class Out>
+void compare_chain(std::string_view name, double limit, Chain<double, Out> chain,
+                   const std::function<void(double*)>& by_hand) {
     std::vector<double> outputs(kBars);
     compare(
         name, limit, kBars,
@@ -23,6 +25,11 @@ void compare_core(std::string_view name, double limit, Core core, const std::fun
             by_hand(outputs.data());
             keep(outputs);
         });
+}
+
+template <class Core>
+void compare_core(std::string_view name, double limit, Core core, const std::function<void(double*)>& by_hand) {
+    compare_chain(name, limit, over(std::move(core), price()), by_hand);
 }
 
 }  // namespace torvex::bench

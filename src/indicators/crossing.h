@@ -19,8 +19,9 @@ struct CrossesAbove {
     std::optional<bool> push(MaybeReal left, MaybeReal right) {
         if (!left || !right) return was_above.reset(), std::nullopt;
         const bool is_above = tolerance.is_above(*left, *right);
-        const std::optional<bool> before = std::exchange(was_above, is_above);
-        return before ? std::optional(is_above && !*before) : std::nullopt;
+        const auto crosses = was_above ? std::optional(is_above > *was_above) : std::nullopt;
+        was_above = is_above;
+        return crosses;
     }
     Readiness readiness(Readiness sources) const { return sources.then(1); }
     static constexpr auto fields() {

@@ -14,21 +14,17 @@ struct Tolerance {
         return epsilon ? Tolerance{*epsilon, 0.0} : Tolerance{};
     }
 
-    // The distance up to which the two are equal.
+    // The distance up to which the two are equal. Beside an infinite value there may be no relative part, and a
+    // NaN epsilon is none.
     double deadband(double left, double right) const {
-        return larger(abs, rel * larger(std::fabs(left), std::fabs(right)));
+        const double relative = rel * std::max(std::fabs(left), std::fabs(right));
+        return std::isnan(abs) ? relative : std::max(abs, relative);
     }
     bool is_above(double left, double right) const { return left - right > deadband(left, right); }
 
     static constexpr const char* name = "struct Tolerance";
     static constexpr auto fields() {
         return std::tuple{state("abs", &Tolerance::abs), state("rel", &Tolerance::rel)};
-    }
-
-private:
-    // Ignores a NaN beside a number, as fmax does, but stays a plain instruction or two.
-    static double larger(double left, double right) {
-        return left >= right || std::isnan(right) ? left : right;
     }
 };
 

@@ -99,8 +99,13 @@ void update_slice_flat(DynIndicator<In, Out>& chain, std::span<const In> inputs,
     while (!inputs.empty()) {
         const std::size_t count = std::min(inputs.size(), kSlice);
         chain.update_slice(inputs.first(count), slice);
+#pragma GCC unroll 8
         for (std::size_t i = 0; i < count; ++i) {
-            outputs[i] = slice[i] ? static_cast<double>(*slice[i]) : std::numeric_limits<double>::quiet_NaN();
+            if (slice[i]) [[likely]] {
+                outputs[i] = static_cast<double>(*slice[i]);
+            } else {
+                outputs[i] = std::numeric_limits<double>::quiet_NaN();
+            }
         }
         inputs = inputs.subspan(count);
         outputs += count;

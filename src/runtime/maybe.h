@@ -20,7 +20,10 @@ public:
     constexpr MaybeReal(double value) : value_(value) {}
     constexpr MaybeReal(const std::optional<double>& value) : value_(value ? *value : nothing) {}
 
-    constexpr bool has_value() const { return std::bit_cast<std::uint64_t>(value_) != nothing_bits; }
+    // Loops are laid out for the bars that have a value, as nearly all have.
+    constexpr bool has_value() const {
+        return __builtin_expect(std::bit_cast<std::uint64_t>(value_) != nothing_bits, true);
+    }
     constexpr explicit operator bool() const { return has_value(); }
     constexpr double operator*() const { return value_; }
     constexpr double value_or(double other) const { return has_value() ? value_ : other; }

@@ -10,6 +10,7 @@ class Identity final : public Cloned<Identity<In>, In, In> {
 public:
     Maybe<In> update(const In& input) override { return last_ = lent(input); }
     void update_slice(std::span<const In> inputs, Maybe<In>* outputs) override {
+#pragma GCC unroll 8
         for (const In& input : inputs) *outputs++ = lent(input);
         if (!inputs.empty()) last_ = lent(inputs.back());
     }
