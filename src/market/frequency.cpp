@@ -11,7 +11,7 @@ namespace {
 
 struct UnitRow {
     char letter;
-    std::uint64_t seconds;  // for ordering only; no calendar arithmetic uses them
+    std::uint64_t seconds;
 };
 constexpr UnitRow kUnits[] = {{'m', 60}, {'h', 3600}, {'d', 86400}, {'w', 604800}, {'M', 2592000}};
 
@@ -51,8 +51,10 @@ Result<Frequency> Frequency::from_str(std::string_view text) {
 
 std::string Frequency::as_token() const { return std::to_string(count) + row(unit).letter; }
 
+std::uint64_t Frequency::seconds() const { return count * row(unit).seconds; }
+
 std::strong_ordering Frequency::operator<=>(const Frequency& other) const {
-    const auto by_duration = count * row(unit).seconds <=> other.count * row(other.unit).seconds;
+    const auto by_duration = seconds() <=> other.seconds();
     return by_duration != 0 ? by_duration : unit <=> other.unit;
 }
 

@@ -18,6 +18,7 @@ struct Frequency {
 
     static Result<Frequency> from_str(std::string_view text);
     std::string as_token() const;
+    std::uint64_t seconds() const;  // a month counts as 30 days
 
     // Equal only in unit and count; ordered by duration first, so 60m stands before 1h.
     bool operator==(const Frequency&) const = default;
