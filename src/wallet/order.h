@@ -9,6 +9,9 @@
 
 namespace torvex {
 
+// An amount as a change of the position: up for a buy, down for a sell.
+constexpr double toward(Side side, double amount) { return side == Side::buy ? amount : -amount; }
+
 // How much an order is for. Only the magnitude of the number counts: the side of the order gives the direction.
 // A size is turned into units when the order fills, against the account as it stands then.
 struct Size {
@@ -26,6 +29,7 @@ struct Size {
     static Size value_fraction(double number) { return {Kind::value_fraction, number}; }
     static Size position_fraction(double number) { return {Kind::position_fraction, number}; }
 
+    bool is_share_of_account() const { return kind == Kind::funds_fraction || kind == Kind::value_fraction; }
     bool operator==(const Size&) const = default;
 };
 
@@ -51,7 +55,7 @@ struct Order {
     double commission;
     double requested_units;  // what would have traded had the order not been fitted to the account
 
-    double signed_units() const { return side == Side::buy ? units : -units; }
+    double signed_units() const { return toward(side, units); }
 };
 
 enum class WalletError : std::uint8_t {

@@ -9,10 +9,10 @@
 namespace torvex {
 
 struct TradingCosts {
-    CommissionModel commission;
-    SpreadModel spread;
-    SlippageModel slippage;
-    CarryModel carry;
+    CommissionModel commission{};
+    SpreadModel spread{};
+    SlippageModel slippage{};
+    CarryModel carry{};
 };
 
 }  // namespace torvex

@@ -1,0 +1,63 @@
+#include "wallet/paper/account.h"
+
+#include <algorithm>
+
+namespace torvex {
+
+double Account::position(const Symbol& symbol) const {
+    const double* units = positions.find(symbol);
+    return units ? *units : 0.0;
+}
+
+double Account::price(const Symbol& symbol, Mark mark) const {
+    const Quote* quote = bars.find(symbol);
+    if (!quote) return 0.0;
+    return mark == Mark::open && quote->bar_number == bar_number ? quote->bar.open : quote->bar.close;
+}
+
+double Account::equity(Mark mark) const {
+    return marked_sum(funds, positions | std::views::transform([&](const auto& held) {
+                                 return held.second * price(held.first, mark);
+                             }));
+}
+
+RestOfBook Account::rest_of_book(const Symbol& symbol, Mark mark) const {
+    std::vector<double> values;
+    values.reserve(positions.size());
+    for (const auto& [other, units] : positions) {
+        if (other != symbol) values.push_back(units * price(other, mark));
+    }
+    const auto magnitude = [](double value) { return std::fabs(value); };
+    return {marked_sum(0.0, values), marked_sum(0.0, values | std::views::transform(magnitude))};
+}
+
+std::vector<Symbol> Account::closing_order() const {
+    struct Held {
+        bool is_short;
+        std::uint64_t price;  // the bits of a positive real sort as the real does
+        Symbol symbol;
+        auto operator<=>(const Held&) const = default;
+    };
+    std::vector<Held> held;
+    for (const auto& [symbol, units] : positions) {
+        if (std::fabs(units) <= kFlat) continue;
+        held.push_back({units < 0.0, std::bit_cast<std::uint64_t>(price(symbol)), symbol});
+    }
+    std::ranges::sort(held);
+    const auto symbols = held | std::views::transform(&Held::symbol);
+    return {symbols.begin(), symbols.end()};
+}
+
+void Account::drop_orders_of(const Symbol& symbol) {
+    pending.erase(symbol);
+    protective.erase(symbol);
+    limits.erase(symbol);
+}
+
+void Account::drop_all_orders() {
+    pending.clear();
+    protective.clear();
+    limits.clear();
+}
+
+}  // namespace torvex

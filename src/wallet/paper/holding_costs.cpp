@@ -1,0 +1,54 @@
+#include "wallet/paper/holding_costs.h"
+
+namespace torvex {
+namespace {
+
+// The part of a year since the previous bar, as far as the bars' times tell it.
+std::optional<double> elapsed(const Books& books, std::optional<Timestamp> now) {
+    const std::optional<std::int64_t> last = books.account.last_bar_time;
+    if (!last || !now || now->milliseconds <= *last) return books.settings.bar_year_fraction;
+    return (static_cast<double>(now->milliseconds) - static_cast<double>(*last)) / 1000.0 / kSecondsPerYear;
+}
+
+}  // namespace
+
+void HoldingCosts::observe(const Books& books, const Symbol& symbol, const Atom& atom) {
+    if (!bar_time_) bar_time_ = atom.time;
+    const auto column = books.costs_of(symbol).carry.column();
+    const OverlayValue* cell = column && atom.overlays ? atom.overlays->get_by_key(*column) : nullptr;
+    const double* rate = cell ? std::get_if<double>(cell) : nullptr;
+    if (rate && std::isfinite(*rate)) samples_[symbol] = {*rate, books.account.bar_number};
+}
+
+void HoldingCosts::charge(Books& books, std::span<const Fed> fed) {
+    Account& account = books.account;
+    const std::optional<double> year_fraction = elapsed(books, bar_time_);
+    double charge = 0.0;
+    if (!account.positions.empty()) {
+        for (const Fed& symbol : fed) charge += carry(books, symbol, year_fraction);
+    }
+    if (year_fraction && account.funds < 0.0) {
+        charge += *year_fraction * books.settings.margin_rate * -account.funds;
+    }
+    account.funds -= charge;
+
+    if (bar_time_) account.last_bar_time = bar_time_->milliseconds;
+    bar_time_.reset();
+}
+
+double HoldingCosts::carry(const Books& books, const Fed& fed, std::optional<double> year_fraction) {
+    const double units = books.account.position(*fed.symbol);
+    if (std::fabs(units) <= kFlat) return 0.0;
+    const CarryModel& model = books.costs_of(*fed.symbol).carry;
+    std::optional<double> rate;
+    if (model.column()) {
+        const Sample* sample = samples_.find(*fed.symbol);
+        if (sample && sample->bar_number == books.account.bar_number) rate = sample->rate;
+        ++coverage_.wanted;
+        coverage_.seen += rate.has_value();
+    }
+    const double charge = model.carry({year_fraction, rate, units, fed.quote->bar.open});
+    return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good
+}
+
+}  // namespace torvex

@@ -1,0 +1,38 @@
+// What it costs to hold positions and to borrow cash from one bar to the next.
+#pragma once
+
+#include "market/atom.h"
+#include "wallet/paper/books.h"
+#include "wallet/wallet.h"
+
+namespace torvex {
+
+// A symbol of the bar being fed.
+struct Fed {
+    const Symbol* symbol;
+    const Quote* quote;
+};
+
+class HoldingCosts {
+public:
+    // Reads the time of the coming bar, and the rate that the symbol's carry model samples.
+    void observe(const Books& books, const Symbol& symbol, const Atom& atom);
+
+    // Charges the carry of what was held coming into the bar, and interest on what was borrowed.
+    void charge(Books& books, std::span<const Fed> fed);
+
+    CarryCoverage coverage() const { return coverage_; }
+
+private:
+    double carry(const Books& books, const Fed& fed, std::optional<double> year_fraction);
+
+    struct Sample {
+        double rate;
+        std::uint64_t bar_number;  // counts for this bar only
+    };
+    SymbolTable<Sample> samples_;
+    std::optional<Timestamp> bar_time_;
+    CarryCoverage coverage_;
+};
+
+}  // namespace torvex

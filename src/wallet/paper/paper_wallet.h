@@ -1,0 +1,80 @@
+// The simulated account that backtests trade into: cash, signed positions, the last bar of each symbol and the
+// orders that wait for the next.
+//
+// Market orders fill at the open of the symbol's next bar, stops, take-profits and limits inside the bar that
+// reaches their level, and whatever is settled at once at the last close. Spread (not on limits) and slippage
+// then move the price against the trader, and commission comes on top. The orders of one bar share its cash: those
+// that bring some in come before those that spend it, whatever order the symbols arrive in.
+#pragma once
+
+#include "wallet/paper/books.h"
+#include "wallet/paper/holding_costs.h"
+#include "wallet/wallet.h"
+
+namespace torvex {
+
+class PaperWallet final : public Wallet {
+public:
+    explicit PaperWallet(double funds);
+    static Result<PaperWallet> create(double funds, PaperSettings settings);
+
+    // --- the account ---
+    double funds() const override { return books_.account.funds; }
+    Units position(const Symbol& symbol) const override { return {symbol, books_.account.position(symbol)}; }
+    std::optional<double> price(const Symbol& symbol) const override;
+    double equity() const override { return books_.account.equity(); }
+    std::vector<Units> positions() const override;  // in the order of the symbols' texts
+    Refusable adjust_funds(double delta) override;
+
+    bool can_short() const override { return true; }
+    std::optional<CarryCoverage> carry_coverage() const override { return holding_costs_.coverage(); }
+    double deployment() const override { return settings().leverage; }
+    std::optional<double> leverage(const Symbol&) const override { return settings().exposure_ceiling(); }
+    std::optional<std::string> quote_ccy() const override { return settings().quote_ccy; }
+    const PaperSettings& settings() const { return books_.settings; }
+
+    // --- bars: paper/bars.cpp ---
+    void observe(const Symbol& symbol, const Atom& atom) override;
+    std::vector<Order> advance(
+        std::span<const SymbolBar> bars) override;  // of a symbol's two bars, the last counts
+
+    // --- submissions: paper/submissions.cpp ---
+    Submission set_position(const Units& target) override;
+    Submission set(const Symbol& symbol, Side side, Size size) override;
+    Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
+    Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
+    Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;
+    Refusable cancel_protective(const Symbol& symbol) override;
+    Refusable cancel_limit(const Symbol& symbol) override;
+    Refusable cancel(OrderId id) override;
+
+    // --- at once, at the last closes: paper/settlement.cpp ---
+    std::vector<Order> settle_position(const Symbol& symbol, double target) override;
+    std::vector<Order> flatten() override;
+    std::vector<Order> settle_pending() override;
+
+    // --- costs and reports ---
+    Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
+    std::vector<Rejection> take_rejections() override { return books_.log.take_rejections(); }
+    const std::vector<Order>& orders() const { return books_.log.orders(); }
+    std::optional<std::size_t> retention() const { return books_.log.retention(); }
+    void set_retention(std::optional<std::size_t> entries) { books_.log.set_retention(entries); }
+
+    // Back to the initial funds: nothing held, fed, working or logged. Settings and costs stay.
+    void reset();
+
+    // The account without its settings, costs and reports. A refused state changes nothing.
+    Json snapshot_state() const { return save(books_.account); }
+    Status restore_state(const Json& state);
+
+private:
+    Submission refuse_order(OrderId id, const Symbol& symbol, WalletError error);
+    Submission set_leg(const Symbol& symbol, std::optional<Leg> Protective::*leg, double trigger, Size size);
+    void store(std::span<const SymbolBar> bars);
+
+    Books books_;
+    HoldingCosts holding_costs_;
+    std::vector<Fed> fed_;  // the bar being fed, each symbol once
+};
+
+}  // namespace torvex

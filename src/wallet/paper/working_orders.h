@@ -1,0 +1,105 @@
+// The orders that wait in a paper wallet for a bar to fill them.
+#pragma once
+
+#include <variant>
+
+#include "market/candle.h"
+#include "wallet/order.h"
+
+namespace torvex {
+
+// --- market orders, filled at the open of the symbol's next bar ---
+
+struct TargetOrder {
+    double units;  // signed
+    OrderId id;
+
+    static constexpr const char* name = "tuple variant Pending::Target";
+    static constexpr auto fields() {
+        return std::tuple{state("units", &TargetOrder::units), state("id", &TargetOrder::id)};
+    }
+};
+
+struct SizedOrder {
+    Side side;
+    Size size;
+    OrderId id;
+
+    static constexpr const char* name = "tuple variant Pending::Sized";
+    static constexpr auto fields() {
+        return std::tuple{state("side", &SizedOrder::side), state("size", &SizedOrder::size),
+                          state("id", &SizedOrder::id)};
+    }
+};
+
+struct Pending : std::variant<TargetOrder, SizedOrder> {
+    using variant::variant;
+
+    OrderId id() const {
+        return std::visit([](const auto& order) { return order.id; }, *this);
+    }
+
+    // {"Target": [units, id]} or {"Sized": [side, size, id]}
+    Json save() const;
+    Status load(const Json& saved);
+};
+
+// --- resting orders, filled when a bar trades through their level ---
+
+enum class Reached { falling, rising };
+
+// What an order that rests at a level pays on a bar that reaches it: the level, or the open where the bar opened
+// beyond it. Nothing for a bar that does not get there.
+std::optional<double> price_at_level(double level, Reached reached, const Candle& bar);
+
+struct Leg {
+    double trigger;
+    Size size;
+    OrderId id;
+
+    static constexpr const char* name = "struct Leg";
+    static constexpr auto fields() {
+        return std::tuple{state("trigger", &Leg::trigger), state("size", &Leg::size), state("id", &Leg::id)};
+    }
+};
+
+// What guards a position: always at least one leg.
+struct Protective {
+    std::optional<Leg> stop, take_profit;
+
+    bool is_empty() const { return !stop && !take_profit; }
+
+    struct Fired {
+        Leg leg;
+        OrderKind kind;
+        double price;
+    };
+    // The stop wins where a bar reaches both legs.
+    std::optional<Fired> fired(bool is_long, const Candle& bar) const;
+
+    void cancel(OrderId id);
+
+    // An order has turned the position round. What was submitted before it guarded the old side, and so did a
+    // leg that the new side would already have set off before the bar. What is left was meant for the new side.
+    void keep_for_new_side(bool is_long, OrderId order, double close_before);
+
+    static constexpr const char* name = "struct Protective";
+    static constexpr auto fields() {
+        return std::tuple{state("stop", &Protective::stop), state("take_profit", &Protective::take_profit)};
+    }
+};
+
+struct RestingLimit {
+    Side side;
+    Size size;
+    double limit;
+    OrderId id;
+
+    static constexpr const char* name = "struct RestingLimit";
+    static constexpr auto fields() {
+        return std::tuple{state("side", &RestingLimit::side), state("size", &RestingLimit::size),
+                          state("limit", &RestingLimit::limit), state("id", &RestingLimit::id)};
+    }
+};
+
+}  // namespace torvex

@@ -1,0 +1,94 @@
+// Something for each of some symbols. Found by hash, and always walked in the order of the symbols' texts, so that
+// a table which was saved and loaded is walked like the one it came from.
+#pragma once
+
+#include <map>
+#include <unordered_map>
+
+#include "base/fields.h"
+#include "snapshot/symbol.h"
+
+namespace torvex {
+
+template <class T>
+class SymbolTable {
+public:
+    SymbolTable() = default;
+    SymbolTable(const SymbolTable& other) : entries_(other.entries_) {
+        for (auto& [symbol, value] : entries_) places_.emplace(symbol, &value);
+    }
+    SymbolTable(SymbolTable&& other) noexcept { swap(other); }
+    SymbolTable& operator=(SymbolTable other) noexcept {
+        swap(other);
+        return *this;
+    }
+
+    bool empty() const { return entries_.empty(); }
+    std::size_t size() const { return entries_.size(); }
+    auto begin() const { return entries_.begin(); }
+    auto end() const { return entries_.end(); }
+
+    // Null where the table has nothing for the symbol. Stays valid until the symbol is erased.
+    const T* find(const Symbol& symbol) const {
+        const auto place = places_.find(symbol);
+        return place == places_.end() ? nullptr : place->second;
+    }
+    T* find(const Symbol& symbol) { return const_cast<T*>(std::as_const(*this).find(symbol)); }
+
+    T& operator[](const Symbol& symbol) {
+        if (T* found = find(symbol)) return *found;
+        T& value = entries_[symbol];
+        places_.emplace(symbol, &value);
+        return value;
+    }
+
+    void erase(const Symbol& symbol) {
+        if (places_.erase(symbol)) entries_.erase(symbol);
+    }
+    std::optional<T> take(const Symbol& symbol) {
+        T* found = find(symbol);
+        if (!found) return std::nullopt;
+        std::optional<T> taken(std::move(*found));
+        erase(symbol);
+        return taken;
+    }
+    // Asks about every value, which the question may change.
+    template <class Question>
+    void erase_if(Question is_to_go) {
+        for (auto entry = entries_.begin(); entry != entries_.end();) {
+            const auto next = std::next(entry);
+            if (is_to_go(entry->second)) erase(entry->first);
+            entry = next;
+        }
+    }
+    void clear() {
+        entries_.clear();
+        places_.clear();
+    }
+
+    Json save() const {
+        Json::Object object;
+        for (const auto& [symbol, value] : entries_) object.emplace(symbol.str(), torvex::save(value));
+        return object;
+    }
+    Status load(const Json& saved) {
+        if (!saved.object()) return refuse(invalid_type(saved, "a map"));
+        SymbolTable read;
+        for (const auto& [text, value] : *saved.object()) {
+            if (Status status = torvex::load(value, read[Symbol(text)]); !status) return status;
+        }
+        swap(read);
+        return {};
+    }
+
+private:
+    void swap(SymbolTable& other) {
+        entries_.swap(other.entries_);
+        places_.swap(other.places_);
+    }
+
+    std::map<Symbol, T> entries_;
+    std::unordered_map<Symbol, T*> places_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,96 @@
+// What every account offers to strategies and runs: the paper wallet, a slice of another account, a portfolio
+// child's ledger and the live accounts.
+//
+// A submission answers at once and never fills inside the call. Its fills come later, from advance, the settling
+// operations or poll_fills, and carry the id that the submission answered with. A refusal changes neither
+// positions nor cash; it is answered where the caller can see it and is listed by take_rejections.
+//
+// A symbol has at most one queued market order, one stop, one take-profit and one resting limit. A new submission
+// of the same kind replaces the earlier one.
+//
+// On each bar a run calls observe for every symbol, advance, take_rejections, lets the strategy submit, and calls
+// take_rejections again. A run owns its wallet, which does no locking.
+#pragma once
+
+#include <span>
+
+#include "market/atom.h"
+#include "wallet/costs/trading_costs.h"
+#include "wallet/order.h"
+
+namespace torvex {
+
+using Submission = std::expected<OrderId, WalletError>;
+using Refusable = std::expected<void, WalletError>;
+
+struct SymbolBar {
+    Symbol symbol;
+    Candle bar;
+};
+
+// The bars on which a held symbol's carry model wanted a rate from the data, and those of them that had one.
+struct CarryCoverage {
+    std::uint64_t wanted = 0, seen = 0;
+    bool operator==(const CarryCoverage&) const = default;
+};
+
+class Wallet {
+public:
+    virtual ~Wallet() = default;
+
+    // --- the account ---
+    virtual double funds() const = 0;  // cash in the quote currency
+    virtual Units position(const Symbol& symbol) const = 0;
+    virtual std::optional<double> price(const Symbol& symbol) const = 0;  // the last close that was fed
+    virtual double equity() const = 0;  // cash and every position at its price
+
+    // --- bars ---
+    // Feeds one bar of several symbols, and gives every fill of that bar in the order of execution.
+    virtual std::vector<Order> advance(std::span<const SymbolBar> bars) = 0;
+    std::vector<Order> update(const Symbol& symbol, const Candle& bar);
+
+    // --- market orders ---
+    virtual Submission set_position(const Units& target) = 0;
+    // Targets the position side x size; an order for the other side turns the position round.
+    virtual Submission set(const Symbol& symbol, Side side, Size size) = 0;
+    Submission close(const Symbol& symbol) { return set_position({symbol, 0.0}); }
+
+    // --- at once, at the last prices ---
+    virtual std::vector<Order> settle_position(const Symbol& symbol, double target) = 0;
+    virtual std::vector<Order> flatten() = 0;  // closes every position and drops every working order
+    virtual std::vector<Order> settle_pending() { return {}; }
+
+    // --- resting orders ---
+    // A leg only takes units off the position. Submit it again to trail.
+    virtual Submission set_stop(const Symbol& symbol, double trigger, Size size) = 0;
+    virtual Submission set_take_profit(const Symbol& symbol, double trigger, Size size) = 0;
+    virtual Refusable cancel_protective(const Symbol& symbol) = 0;
+    virtual Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) = 0;
+    virtual Refusable cancel_limit(const Symbol& symbol) = 0;
+
+    virtual Refusable adjust_funds(double delta);
+
+    // --- what the account is like ---
+    virtual std::vector<Units> positions() const = 0;
+    virtual bool can_short() const = 0;
+    virtual std::optional<CarryCoverage> carry_coverage() const { return {}; }  // absent: no carry is modelled
+    virtual double deployment() const { return 1.0; }                        // multiplies shares of the account
+    virtual std::optional<double> leverage(const Symbol& symbol) const = 0;  // the gross exposure allowed
+    virtual std::optional<std::string> quote_ccy() const = 0;                // absent: not said
+    virtual std::vector<std::string> data_sources() const { return {}; }     // empty: not said
+
+    // Reads what a symbol's bar holds beside its prices. Comes before the bar is fed.
+    virtual void observe(const Symbol&, const Atom&) {}
+    virtual Refusable set_costs_for(const Symbol& symbol, TradingCosts costs);
+
+    virtual std::vector<Rejection> take_rejections() = 0;   // those since the last call
+    virtual std::vector<Order> poll_fills() { return {}; }  // fills that no advance reported
+    virtual Refusable cancel(OrderId id) = 0;               // an unknown id is no error
+
+protected:
+    Wallet() = default;
+    Wallet(const Wallet&) = default;
+    Wallet& operator=(const Wallet&) = default;
+};
+
+}  // namespace torvex

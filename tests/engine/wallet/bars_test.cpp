@@ -1,0 +1,306 @@
+#include "paper.h"
+
+namespace torvex {
+namespace {
+
+constexpr const char* no_funds = "BTC 1 market: insufficient funds for this buy";
+
+std::vector<Order> advance(PaperWallet& wallet, std::vector<SymbolBar> bars) { return wallet.advance(bars); }
+
+TEST(MarketOrders, ShareTheCashOfTheirBar) {
+    for (const bool btc_first : {true, false}) {
+        PaperWallet wallet(1000);
+        hold(wallet, btc, 10, 100);
+        wallet.update(eth, flat(50));
+        wallet.set(eth, Side::buy, Size::value_fraction(1));
+        wallet.close(btc);
+        std::vector<SymbolBar> bars{{btc, flat(110)}, {eth, flat(55)}};
+        if (!btc_first) std::swap(bars[0], bars[1]);
+        EXPECT_EQ(told(advance(wallet, bars)), "sell 10 BTC at 110, market 2; buy 20 ETH at 55, market 1");
+    }
+}
+
+TEST(MarketOrders, WaitForTheNextBarOfTheirSymbol) {
+    PaperWallet wallet(1000);
+    wallet.update(btc, flat(100));
+    wallet.set(btc, Side::buy, Size::funds_fraction(0.5));
+    EXPECT_EQ(told(wallet.update(eth, flat(50))), "");
+    EXPECT_EQ(told(wallet.update(btc, bar(80, 120, 70, 100))), "buy 6.25 BTC at 80, market 0");
+}
+
+struct FittedRow {
+    const char* name;
+    PaperSettings settings;
+    double commission, held, funds;
+    Side side;
+    Size size;
+    double position;       // at the end
+    const char* refusals;  // of the order
+};
+
+TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
+    const FittedRow rows[] = {
+        {"all-in pays its commission", {}, 0.01, 0, 1000, Side::buy, Size::value_fraction(1), 9.9, ""},
+        {"the ceiling bounds the multiple",
+         {.leverage = 3, .max_gross = 2},
+         0,
+         0,
+         1000,
+         Side::buy,
+         Size::value_fraction(1),
+         20,
+         ""},
+        {"a top-up takes what cash there is", {}, 0, 5, 100, Side::buy, Size::value_fraction(2), 6, ""},
+        {"a top-up without cash leaves the holding",
+         {},
+         0,
+         5,
+         0,
+         Side::buy,
+         Size::value_fraction(2),
+         5,
+         no_funds},
+        {"a top-up smaller than its commission too",
+         {},
+         5,
+         5,
+         2,
+         Side::buy,
+         Size::value_fraction(2),
+         5,
+         no_funds},
+        {"an all-in order turns a short round",
+         {},
+         0.001,
+         -5,
+         1000,
+         Side::buy,
+         Size::value_fraction(1),
+         4.99001,
+         ""},
+        {"a share of no cash is none", {}, 0, 0, 0, Side::buy, Size::funds_fraction(1), 0, ""},
+        {"a short is bought back as far as the cash goes",
+         {},
+         0,
+         -5,
+         100,
+         Side::sell,
+         Size::funds_fraction(1),
+         -4,
+         ""},
+    };
+    for (const FittedRow& row : rows) {
+        SCOPED_TRACE(row.name);
+        PaperWallet wallet = wallet_with(1e6, row.settings);
+        hold(wallet, btc, row.held, 100);
+        wallet.adjust_funds(row.funds - wallet.funds());
+        const CommissionModel commission = row.commission < 1
+                                               ? CommissionModel(PercentageCommission{row.commission})
+                                               : CommissionModel(FixedCommission{row.commission});
+        wallet.set_costs_for(btc, {.commission = commission});
+        wallet.set(btc, row.side, row.size);
+        wallet.update(btc, flat(100));
+        EXPECT_NEAR(wallet.position(btc).units, row.position, 1e-4);
+        EXPECT_EQ(refusals(wallet), row.refusals);
+        EXPECT_TRUE(wallet.funds() > -1e-5 || !row.settings.is_cash_account());
+    }
+}
+
+TEST(SharesOfTheAccount, TellWhatWasAskedFor) {
+    PaperWallet wallet(1000);
+    wallet.set_costs_for(btc, {.commission = PercentageCommission{0.01}});
+    wallet.update(btc, flat(100));
+    wallet.set(btc, Side::buy, Size::value_fraction(1));
+    const Order filled = wallet.update(btc, flat(100)).at(0);
+    EXPECT_DOUBLE_EQ(filled.units, 9.9);
+    EXPECT_EQ(filled.requested_units, 10);
+    EXPECT_DOUBLE_EQ(filled.commission, 9.9);
+}
+
+TEST(Costs, MoveThePriceAgainstTheTraderButNotOfLimits) {
+    PaperWallet wallet(1000);
+    const TradingCosts costs{.spread = FixedAbsoluteSpread{2}, .slippage = FixedBpsSlippage{100, 2.0}};
+    hold(wallet, btc, 4, 100);
+    wallet.set(btc, Side::buy, Size::units(5));
+    wallet.set_stop(btc, 90, Size::units(1));
+    wallet.set_limit(btc, Side::sell, Size::units(0), 110);
+    wallet.set_costs_for(btc, costs);  // new costs reach orders that already work
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 1 BTC at 102.01, market 1");
+    EXPECT_EQ(told(wallet.update(btc, flat(90))), "sell 1 BTC at 87.22, stop 2");
+    EXPECT_EQ(told(wallet.update(btc, flat(110))), "sell 4 BTC at 110, limit 3");
+}
+
+TEST(ProtectiveLegs, FillAtTheirLevelOrAtAnOpenBeyondIt) {
+    const struct {
+        const char* name;
+        double held;
+        Candle bar;
+        const char* fills;
+    } rows[] = {
+        {"long, stop", 2, bar(100, 101, 94, 95), "sell 2 BTC at 95, stop 1"},
+        {"long, gap below the stop", 2, bar(90, 92, 88, 91), "sell 2 BTC at 90, stop 1"},
+        {"long, within a hair of the stop", 2, bar(100, 101, 95 + 5e-9, 97), "sell 2 BTC at 95, stop 1"},
+        {"long, take-profit", 2, bar(100, 106, 99, 100), "sell 2 BTC at 105, take_profit 2"},
+        {"long, gap above the take-profit", 2, bar(107, 108, 106, 106), "sell 2 BTC at 107, take_profit 2"},
+        {"long, both", 2, bar(100, 110, 90, 100), "sell 2 BTC at 95, stop 1"},
+        {"long, neither", 2, bar(100, 104, 96, 100), ""},
+        {"short, stop", -2, bar(100, 106, 99, 100), "buy 2 BTC at 105, stop 1"},
+        {"short, gap above the stop", -2, bar(110, 112, 108, 111), "buy 2 BTC at 110, stop 1"},
+        {"short, take-profit", -2, bar(100, 101, 94, 95), "buy 2 BTC at 95, take_profit 2"},
+        {"flat", 0, bar(100, 110, 90, 100), ""},
+    };
+    for (const auto& row : rows) {
+        PaperWallet wallet(1000);
+        hold(wallet, btc, row.held, 100);
+        wallet.set_stop(btc, row.held < 0 ? 105 : 95, Size::units(7));
+        wallet.set_take_profit(btc, row.held < 0 ? 95 : 105, Size::position_fraction(1));
+        EXPECT_EQ(told(wallet.update(btc, row.bar)), row.fills) << row.name;
+        EXPECT_EQ(refusals(wallet), "") << row.name;
+    }
+}
+
+TEST(ProtectiveLegs, RestUntilThePositionIsClosed) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    wallet.set_stop(btc, 95, Size::units(2));
+    for (const char* fills :
+         {"sell 2 BTC at 94, stop 1", "sell 2 BTC at 94, stop 1", "sell 1 BTC at 94, stop 1"}) {
+        EXPECT_EQ(told(wallet.update(btc, flat(94))), fills);
+    }
+    hold(wallet, btc, 5, 100);
+    EXPECT_EQ(told(wallet.update(btc, flat(94))), "") << "the leg has gone with its position";
+}
+
+// The strategy turns round and guards the new side in the same breath.
+TEST(ProtectiveLegs, OfTheOldSideGoWhenThePositionTurns) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    wallet.set_take_profit(btc, 90, Size::position_fraction(1));  // before the order: it guarded the long
+    wallet.set(btc, Side::sell, Size::units(5));
+    wallet.set_stop(btc, 105, Size::position_fraction(1));
+    EXPECT_EQ(told(wallet.update(btc, bar(100, 101, 85, 99))), "sell 10 BTC at 100, market 2");
+    EXPECT_EQ(told(wallet.update(btc, bar(99, 106, 98, 104))), "buy 5 BTC at 105, stop 3");
+
+    hold(wallet, btc, 5, 100);
+    wallet.set(btc, Side::sell, Size::units(5));
+    wallet.set_stop(btc, 95, Size::position_fraction(1));  // trails the long for one bar more
+    EXPECT_EQ(told(wallet.update(btc, bar(100, 101, 94, 95))), "sell 10 BTC at 100, market 5");
+}
+
+TEST(Limits, FillAtTheirPriceOrBetter) {
+    const struct {
+        Side side;
+        double limit;
+        Candle bar;
+        const char* fills;
+    } rows[] = {
+        {Side::sell, 105, bar(107, 108, 106, 106), "sell 3 BTC at 107, limit 1"},
+        {Side::sell, 105, bar(100, 105, 99, 100), "sell 3 BTC at 105, limit 1"},
+        {Side::sell, 105, bar(100, 104, 99, 100), ""},
+        {Side::buy, 95, bar(93, 94, 92, 93), "buy 1 BTC at 93, limit 1"},
+        {Side::buy, 95, bar(100, 101, 96, 100), ""},
+    };
+    for (const auto& row : rows) {
+        PaperWallet wallet(1000);
+        hold(wallet, btc, 1, 100);
+        wallet.set_limit(btc, row.side, Size::units(2), row.limit);
+        EXPECT_EQ(told(wallet.update(btc, row.bar)), row.fills) << row.limit;
+        EXPECT_EQ(told(wallet.update(btc, row.bar)), "") << "a limit fills once";
+    }
+}
+
+Atom funding(double rate, std::int64_t time) {
+    SchemaBuilder columns;
+    columns.add_typed("funding_rate", OverlayType::Real);
+    return {{}, OverlayInfo(std::move(columns).finish(), {rate}), Timestamp{time}};
+}
+
+TEST(Carry, IsChargedForWhatWasHeldComingIntoTheBar) {
+    PaperWallet wallet(1000);
+    wallet.set_costs_for(btc, {.carry = FundingRate{}});
+    wallet.observe(btc, funding(0.001, 1));
+    hold(wallet, btc, 2, 100);
+    EXPECT_EQ(wallet.funds(), 800);
+    for (const auto& [rate, funds] : {std::pair{0.001, 799.8}, {nan, 799.8}, {-0.001, 800.0}}) {
+        wallet.observe(btc, funding(rate, 2));
+        wallet.update(btc, flat(100));
+        EXPECT_DOUBLE_EQ(wallet.funds(), funds);
+    }
+    wallet.update(btc, flat(100));
+    EXPECT_DOUBLE_EQ(wallet.funds(), 800) << "a sample counts for one bar";
+    EXPECT_EQ(wallet.carry_coverage(), (CarryCoverage{4, 2}));
+
+    wallet.observe(btc, funding(0.001, 3));
+    wallet.update(btc, bar(nan, nan, nan, nan));
+    EXPECT_DOUBLE_EQ(wallet.funds(), 800) << "a bar without an open spoils nothing";
+}
+
+TEST(Interest, IsChargedOnBorrowedCash) {
+    constexpr std::int64_t day = 86'400'000;
+    const double daily = 1000 * 0.1 * 86'400 / 3.15576e7;
+    PaperWallet wallet = wallet_with(1000, {.leverage = 2, .margin_rate = 0.1, .bar_year_fraction = 0.01});
+    hold(wallet, btc, 20, 100);
+    const auto charged = [&](std::optional<std::int64_t> time) {
+        const double before = wallet.funds();
+        if (time) wallet.observe(btc, {{}, {}, Timestamp{*time}});
+        wallet.adjust_funds(-1000 - before);
+        wallet.update(btc, flat(100));
+        return -1000 - wallet.funds();
+    };
+    EXPECT_NEAR(charged(day), 1, 1e-9) << "the settings tell how long a bar is until two times do";
+    EXPECT_NEAR(charged(2 * day), daily, 1e-9);
+    EXPECT_NEAR(charged({}), 1, 1e-9);
+    EXPECT_NEAR(charged(4 * day), 2 * daily, 1e-9);
+    EXPECT_NEAR(charged(4 * day), 1, 1e-9);
+}
+
+TEST(MarginCall, ClosesLongsBeforeShortsAndDropsAllOrders) {
+    const struct {
+        double low;  // the equity is 5 x low - 150 there, and the exposure 5 x low + 250
+        const char* fills;
+        std::size_t orders;
+    } rows[] = {{57, "", 1}, {47, "sell 5 BTC at 90, liquidation 3; buy 5 ETH at 50, liquidation 4", 0}};
+    for (const auto& row : rows) {
+        PaperWallet wallet = wallet_with(1000, {.maintenance_margin = 0.25});
+        hold(wallet, btc, 5, 100);
+        hold(wallet, eth, -5, 50);
+        wallet.adjust_funds(-650);  // leaves too little cash to buy the short back before the long is sold
+        wallet.set_limit(sol, Side::buy, Size::units(1), 1);
+        EXPECT_EQ(told(advance(wallet, {{eth, flat(50)}, {btc, bar(100, 100, row.low, 90)}})), row.fills);
+        EXPECT_EQ(wallet.snapshot_state()["limits"].object()->size(), row.orders);
+    }
+}
+
+TEST(Fills, NeverLeaveTheCashWithoutANumber) {
+    PaperWallet wallet = wallet_with(1000, {.leverage = 2});
+    hold(wallet, btc, 1, 100);
+    wallet.set_position({btc, 1e308});
+    wallet.update(btc, flat(100));
+    wallet.set_costs_for(btc, {.spread = FixedBpsSpread{nan}});
+    wallet.close(btc);
+    wallet.update(btc, flat(100));
+    EXPECT_EQ(refusals(wallet),
+              "BTC 1 market: the requested quantity is not a finite number; "
+              "BTC 2 market: the fed price is not strictly positive");
+    EXPECT_EQ(wallet.equity(), 1000);
+}
+
+TEST(Fills, HappenInsideTheBar) {
+    PaperWallet wallet(1000);
+    wallet.update(btc, flat(100));
+    wallet.set(btc, Side::buy, Size::units(1));
+    wallet.update(btc, bar(100, 98, 97, 98));
+    EXPECT_EQ(refusals(wallet), "BTC 0 market: the fill price is outside the current candle's range");
+}
+
+TEST(Advance, TakesTheLastOfASymbolsBars) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 2, 100);
+    wallet.set_costs_for(btc, {.carry = FundingRate{}});
+    wallet.set(btc, Side::buy, Size::units(3));
+    EXPECT_EQ(told(advance(wallet, {{btc, flat(100)}, {btc, flat(110)}})), "buy 1 BTC at 110, market 1");
+    EXPECT_EQ(wallet.carry_coverage()->wanted, 1);
+}
+
+}  // namespace
+}  // namespace torvex

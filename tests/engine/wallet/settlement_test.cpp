@@ -1,0 +1,64 @@
+#include "paper.h"
+
+namespace torvex {
+namespace {
+
+constexpr const char* no_price = "no price has been fed for this symbol";
+constexpr const char* no_funds = "insufficient funds for this buy";
+
+std::uint64_t next_id(const PaperWallet& wallet) {
+    return *wallet.snapshot_state()["next_id"].unsigned_integer();
+}
+
+TEST(SettlePosition, TakesOneIdAndTwoWhereItIsRefused) {
+    PaperWallet wallet(1000);
+    EXPECT_EQ(told(wallet.settle_position(btc, 1)), "");
+    EXPECT_EQ(refusals(wallet), fill("BTC 0 market: {}", no_price));
+    wallet.update(btc, flat(100));
+    EXPECT_EQ(told(wallet.settle_position(btc, 4)), "buy 4 BTC at 100, market 1");
+    EXPECT_EQ(told(wallet.settle_position(btc, 4 + 5e-9)), "");
+    EXPECT_EQ(told(wallet.settle_position(btc, 11)), "");
+    EXPECT_EQ(refusals(wallet), fill("BTC 4 market: {}", no_funds));
+    EXPECT_EQ(next_id(wallet), 5);
+}
+
+TEST(SettlePending, SellsFirstAndSizesBeforeTheFirstFill) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 10, 100);
+    wallet.update(eth, flat(50));
+    wallet.set_limit(btc, Side::sell, Size::units(1), 150);
+    wallet.set_limit(eth, Side::sell, Size::units(1), 150);
+    wallet.set(eth, Side::buy, Size::value_fraction(0.5));
+    wallet.set(btc, Side::buy, Size::value_fraction(0.5));
+    EXPECT_EQ(told(wallet.settle_pending()), "sell 5 BTC at 100, market 5; buy 10 ETH at 50, market 6");
+    EXPECT_EQ(told(wallet.settle_pending()), "");
+    EXPECT_EQ(next_id(wallet), 7);
+    EXPECT_TRUE(wallet.snapshot_state()["limits"].object()->empty())
+        << "settling a symbol drops all its orders";
+}
+
+TEST(Flatten, SellsLongsBeforeItBuysShortsBack) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    hold(wallet, eth, -5, 50);
+    hold(wallet, sol, 5, 20);
+    wallet.adjust_funds(100 - wallet.funds());
+    wallet.set_limit(Symbol("ADA"), Side::buy, Size::units(1), 1);
+    EXPECT_EQ(told(wallet.flatten()),
+              "sell 5 SOL at 20, market 4; sell 5 BTC at 100, market 5; buy 5 ETH at 50, market 6");
+    EXPECT_TRUE(wallet.snapshot_state()["limits"].object()->empty());
+    EXPECT_EQ(told(wallet.flatten()), "");
+    EXPECT_EQ(next_id(wallet), 7);
+}
+
+TEST(Flatten, SaysWhatItCouldNotBuyBack) {
+    PaperWallet wallet(1000);
+    hold(wallet, eth, -5, 50);
+    wallet.adjust_funds(-1200);
+    EXPECT_EQ(told(wallet.flatten()), "");
+    EXPECT_EQ(refusals(wallet), fill("ETH 2 market: {}", no_funds));
+    EXPECT_EQ(wallet.position(eth).units, -5);
+}
+
+}  // namespace
+}  // namespace torvex
