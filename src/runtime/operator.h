@@ -69,15 +69,22 @@ class CoreOperator final : public Operator<Out, Ins...> {
 public:
     explicit CoreOperator(Core core) : core_(std::move(core)) {}
 
-    Maybe<Out> push(Maybe<Ins>... inputs) override { return step(core_, value_, inputs...); }
+    Maybe<Out> push(Maybe<Ins>... inputs) override {
+        Maybe<Out> output{};
+        if (step(core_, output, inputs...)) value_ = output;
+        return output;
+    }
 
-    void push_slice(std::size_t count, const Maybe<Ins>*... inputs, Maybe<Out>* outputs) override {
-        // A local core can live in registers for the whole slice.
+    // Flattened, so that a local core can live in registers for the whole slice.
+    [[gnu::flatten]] void push_slice(std::size_t count, const Maybe<Ins>*... inputs,
+                                     Maybe<Out>* outputs) override {
         Core core = std::move(core_);
-        Maybe<Out> value = value_;
-        for (std::size_t i = 0; i < count; ++i) outputs[i] = step(core, value, inputs[i]...);
+        const Maybe<Out>* value = nullptr;
+        for (std::size_t i = 0; i < count; ++i) {
+            if (step(core, outputs[i], inputs[i]...)) value = outputs + i;
+        }
         core_ = std::move(core);
-        value_ = value;
+        if (value) value_ = *value;
     }
 
     Maybe<Out> value() const override {
@@ -144,17 +151,17 @@ private:
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
 
-    static Maybe<Out> step(Core& core, Maybe<Out>& value, Maybe<Ins>... inputs) {
-        Maybe<Out> output{};
+    // Whether the output is the new value.
+    static bool step(Core& core, Maybe<Out>& output, const Maybe<Ins>&... inputs) {
         if constexpr (requires { core.push(inputs...); }) {
             output = core.push(inputs...);
         } else if ((inputs && ...)) {
             output = core.push(*inputs...);
-        } else if constexpr (keeps_value) {
-            return {};
+        } else {
+            output = {};
+            return !keeps_value;
         }
-        if constexpr (!has_own_value) value = output;
-        return output;
+        return true;
     }
 
     void save_value(Json::Object& state) const {

@@ -29,11 +29,11 @@ public:
             op_->push_slice(inputs.size(), outputs, outputs);
         } else {
             each_source([&](auto&... source) {
-                std::tuple<std::array<Maybe<Ins>, kSlice>...> values;
+                std::tuple<Slice<Ins>...> values;
                 std::apply(
                     [&](auto&... value) {
-                        (source->update_slice(inputs, value.data()), ...);
-                        op_->push_slice(inputs.size(), value.data()..., outputs);
+                        (source->update_slice(inputs, value.at), ...);
+                        op_->push_slice(inputs.size(), value.at..., outputs);
                     },
                     values);
             });
@@ -71,6 +71,12 @@ public:
     }
 
 private:
+    template <class T>
+    struct Slice {
+        Slice() {}  // or a tuple would fill it with zeros first
+        Maybe<T> at[kSlice];
+    };
+
     decltype(auto) each_source(auto action) { return std::apply(action, sources_); }
     decltype(auto) each_source(auto action) const { return std::apply(action, sources_); }
 

@@ -11,7 +11,7 @@ public:
     Maybe<In> update(const In& input) override { return last_ = lent(input); }
     void update_slice(std::span<const In> inputs, Maybe<In>* outputs) override {
 #pragma GCC unroll 8
-        for (const In& input : inputs) *outputs++ = lent(input);
+        for (const In& input : inputs) std::construct_at(outputs++, lent(input));
         if (!inputs.empty()) last_ = lent(inputs.back());
     }
     Maybe<In> value() const override { return last_; }
@@ -19,11 +19,12 @@ public:
     void reset() override { last_ = {}; }
 
 private:
-    static Maybe<In> lent(const In& input) {
+    // By reference, so that a bar is copied once.
+    static decltype(auto) lent(const In& input) {
         if constexpr (std::is_pointer_v<Maybe<In>>) {
             return &input;
         } else {
-            return input;
+            return (input);
         }
     }
 
