@@ -18,9 +18,10 @@ struct Dmi {
     explicit Dmi(std::uint64_t period) : plus(period), minus(period), range(period) {}
 
     std::optional<Lines> push(const Candle& bar) {
-        const auto before = std::exchange(previous, std::array{bar.high, bar.low, bar.close});
-        if (!before) return {};
-        const auto [high, low, close] = *before;
+        const std::array now{bar.high, bar.low, bar.close};
+        if (!previous) return previous = now, std::nullopt;
+        const double high = (*previous)[0], low = (*previous)[1], close = (*previous)[2];
+        *previous = now;
         const double up = bar.high - high, down = low - bar.low;
         double moves[] = {up > down && up > 0.0 ? up : 0.0, down > up && down > 0.0 ? down : 0.0,
                           true_range(bar, close)};
@@ -49,7 +50,7 @@ struct Adx {
     static constexpr std::array sources{"dmi"};
     static constexpr std::array lines{"plus_di", "minus_di", "adx"};
     WilderState smoothed;
-    std::optional<double> plus, minus, adx;
+    MaybeReal plus, minus, adx;
 
     explicit Adx(std::uint64_t period) : smoothed(period) {}
 
@@ -59,7 +60,7 @@ struct Adx {
             const MaybeReal average = smoothed.update(both == 0.0 ? 0.0 : std::fabs(up - down) * 100.0 / both);
             plus = up;
             minus = down;
-            adx = average ? std::optional(*average) : std::nullopt;
+            adx = average;
         }
         return value();
     }

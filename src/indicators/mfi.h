@@ -10,7 +10,7 @@ namespace torvex {
 struct Mfi {
     using Step = double(Candle);
     static constexpr bool keeps_value = true;
-    std::optional<double> previous_typical;
+    MaybeReal previous_typical;
     TermWindow positive, negative;
 
     explicit Mfi(std::size_t period) : positive(period), negative(period) {}

@@ -5,6 +5,7 @@
 
 namespace torvex {
 
+// A bar without finite prices tells nothing: it reads the level that was forecast for it, and moves no trend.
 class Sar {
 public:
     using Step = double(Candle);
@@ -17,20 +18,25 @@ public:
     }
 
     MaybeReal push(const Candle& bar) {
-        const double high = price(bar.high), low = price(bar.low);
+        if (!std::isfinite(bar.high + bar.low)) [[unlikely]]
+            return bars_ == 2 ? MaybeReal(next_level_) : MaybeReal();
         MaybeReal level;
         if (bars_ == 2) {
-            level = follow(high, low);
+            level = follow(bar);
         } else if (++bars_ == 2) {
-            level = open(high, low);
+            level = open(bar);
         }
-        previous_high_ = high;
-        previous_low_ = low;
+        previous_high_ = bar.high;
+        previous_low_ = bar.low;
         return level;
     }
     Readiness readiness(Readiness source) const { return source.then(1); }
 
     void clear() { *this = Sar(step_, max_); }
+    // A trend whose prices were saved as null starts afresh.
+    void loaded() {
+        if (std::isnan(extreme_ + next_level_ + previous_high_ + previous_low_)) clear();
+    }
     static constexpr auto fields() {
         return std::tuple{parameter("step", &Sar::step_),
                           parameter("max", &Sar::max_),
@@ -47,44 +53,42 @@ private:
     Sar(double step, double max) : step_(step), max_(max), acceleration_(step) {}
 
     // The second bar tells the direction of the first trend.
-    double open(double high, double low) {
-        const double up = high - previous_high_, down = previous_low_ - low;
-        start_trend(!(down > 0.0 && up < down), high, low);
+    double open(const Candle& bar) {
+        const double up = bar.high - previous_high_, down = previous_low_ - bar.low;
+        start_trend(!(down > 0.0 && up < down), bar);
         const double level = is_long_ ? previous_low_ : previous_high_;
         next_level_ = towards_extreme(level);
         return level;
     }
 
-    double follow(double high, double low) {
+    double follow(const Candle& bar) {
         double level = next_level_;
-        if (is_long_ ? low <= level : high >= level) {
-            level = is_long_ ? above_bars(extreme_, high) : below_bars(extreme_, low);
-            start_trend(!is_long_, high, low);
-        } else {
-            const double extreme = is_long_ ? highest(extreme_, high) : lowest(extreme_, low);
-            if (extreme != extreme_) acceleration_ = std::min(acceleration_ + step_, max_);
-            extreme_ = extreme;
+        if (is_long_ ? bar.low <= level : bar.high >= level) {
+            level = is_long_ ? above_bars(extreme_, bar) : below_bars(extreme_, bar);
+            start_trend(!is_long_, bar);
+        } else if (is_long_ ? bar.high > extreme_ : bar.low < extreme_) {
+            extreme_ = is_long_ ? bar.high : bar.low;
+            acceleration_ = std::min(acceleration_ + step_, max_);
         }
         const double next = towards_extreme(level);
-        next_level_ = is_long_ ? below_bars(next, low) : above_bars(next, high);
+        next_level_ = is_long_ ? below_bars(next, bar) : above_bars(next, bar);
         return level;
     }
 
-    void start_trend(bool is_long, double high, double low) {
+    void start_trend(bool is_long, const Candle& bar) {
         is_long_ = is_long;
         acceleration_ = step_;
-        extreme_ = is_long ? high : low;
+        extreme_ = is_long ? bar.high : bar.low;
     }
     double towards_extreme(double level) const { return level + acceleration_ * (extreme_ - level); }
 
     // The level of a long trend stays below the last two bars, that of a short one above them.
-    double below_bars(double level, double low) const { return lowest(lowest(level, previous_low_), low); }
-    double above_bars(double level, double high) const { return highest(highest(level, previous_high_), high); }
-
-    // An infinite price is no price, and reads as NaN: it turns no trend, and the levels pass over it.
-    static double price(double x) { return std::isfinite(x) ? x : std::numeric_limits<double>::quiet_NaN(); }
-    static double highest(double held, double x) { return x > held || std::isnan(held) ? x : held; }
-    static double lowest(double held, double x) { return x < held || std::isnan(held) ? x : held; }
+    double below_bars(double level, const Candle& bar) const {
+        return std::min({level, previous_low_, bar.low});
+    }
+    double above_bars(double level, const Candle& bar) const {
+        return std::max({level, previous_high_, bar.high});
+    }
 
     double step_, max_;
     std::uint64_t bars_ = 0;  // 0, 1 or 2: the trend runs from the second bar on

@@ -12,10 +12,11 @@ public:
 
     // Whether the window is full now.
     bool update(double term) {
-        const bool loses_a_term = stats_.window().is_full() && stats_.window().oldest() != 0.0;
+        const double oldest = stats_.window().is_full() ? stats_.window().oldest() : 0.0;
         const bool is_full = stats_.update(term);
         // The zeros before the oldest term that is left are looked at once in their time in the window.
-        if (loses_a_term && (stats_.mean() <= 0.0 || stats_.window().all(is_zero))) [[unlikely]]
+        if (oldest != 0.0 && (stats_.mean() <= 0.0 || (term == 0.0 && stats_.window().all(is_zero))))
+            [[unlikely]]
             stats_.add_up();
         return is_full;
     }

@@ -16,7 +16,7 @@ inline double true_range(const Candle& bar, double previous_close) {
 struct TrueRange {
     using Step = double(Candle);
     static constexpr bool keeps_value = true;
-    std::optional<double> previous_close;
+    MaybeReal previous_close;
 
     MaybeReal push(const Candle& bar) {
         const auto before = std::exchange(previous_close, bar.close);

@@ -9,7 +9,7 @@ namespace torvex {
 // On-balance volume: the volume of rising bars less that of falling ones.
 struct Obv {
     using Step = double(Candle);
-    std::optional<double> previous_close, total;
+    MaybeReal previous_close, total;
 
     MaybeReal push(const Candle& bar) {
         // Against a close that is no number a bar neither rises nor falls.

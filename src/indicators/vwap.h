@@ -20,22 +20,22 @@ struct Vwap {
     explicit Vwap(std::size_t period) : period(period), window(period) {}
 
     MaybeReal push(const Candle& bar) {
-        const double pv = bar.typical() * bar.volume;
-        if (window.is_full()) {
-            const auto [old_pv, old_volume] = window.oldest();
-            sum_pv = (sum_pv + pv) - old_pv;
-            sum_volume = (sum_volume + bar.volume) - old_volume;
-            window.push({pv, bar.volume});
-            if (!std::isfinite(old_pv + old_volume) || (old_volume != 0.0 && window.all(has_no_volume)))
-                [[unlikely]]
-                add_up();
+        const Traded traded{bar.typical() * bar.volume, bar.volume};
+        if (!window.is_full()) {
+            sum_pv = traded[0] + sum_pv;
+            sum_volume = traded[1] + sum_volume;
+            window.push(traded);
+            if (!window.is_full()) return {};
         } else {
-            sum_pv = pv + sum_pv;
-            sum_volume = bar.volume + sum_volume;
-            window.push({pv, bar.volume});
+            const Traded oldest = window.oldest();
+            sum_pv = (sum_pv + traded[0]) - oldest[0];
+            sum_volume = (sum_volume + traded[1]) - oldest[1];
+            window.push(traded);
+            const bool lost_the_last_volume = traded[1] == 0.0 && oldest[1] != 0.0 && window.all(has_no_volume);
+            if (!std::isfinite(oldest[0] + oldest[1]) || lost_the_last_volume) [[unlikely]]
+                add_up();
         }
-        if (!window.is_full() || sum_volume == 0.0) return {};
-        return sum_pv / sum_volume;
+        return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume;
     }
     Readiness readiness(Readiness source) const { return source.then(period - 1); }
 
