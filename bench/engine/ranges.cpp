@@ -1,0 +1,217 @@
+#include "chains.h"
+#include "indicators/adx.h"
+#include "indicators/atr.h"
+#include "indicators/bands.h"
+#include "indicators/sar.h"
+#include "indicators/vwap.h"
+#include "runtime/leaves/bar_field.h"
+
+namespace torvex::bench {
+namespace {
+
+volatile std::size_t period = 20;  // volatile, so that no loop is compiled for this one period
+
+const std::vector<Candle>& bars() {
+    static const std::vector<Candle> bars = [] {
+        std::vector<Candle> bars;
+        double open = prices()[0];
+        for (const double close : prices()) {
+            const double room = 0.05 * (1 + bars.size() % 3);
+            bars.push_back({open, std::max(open, close) + room, std::min(open, close) - room, close,
+                            100.0 + static_cast<double>(bars.size() % 50)});
+            open = close;
+        }
+        return bars;
+    }();
+    return bars;
+}
+
+Chain<Candle, Candle> each_bar() { return Identity<Candle>(); }
+
+constexpr std::size_t kLines = 3;
+
+void run(Chain<Candle, double>& chain, double* outputs) {
+    update_slice_flat(*chain, std::span<const Candle>(bars()), outputs);
+}
+void run(Chain<Candle, Lines>& chain, double* outputs) {
+    std::span<const Candle> rest = bars();
+    std::optional<Lines> slice[kSlice];
+    while (!rest.empty()) {
+        const std::size_t count = std::min(rest.size(), kSlice);
+        chain->update_slice(rest.first(count), slice);
+        for (std::size_t i = 0; i < count; ++i) {
+            for (std::size_t line = 0; line < kLines; ++line) *outputs++ = slice[i] ? (*slice[i])[line] : 0.0;
+        }
+        rest = rest.subspan(count);
+    }
+}
+
+template <class Out>
+void compare_bars(std::string_view name, double limit, Chain<Candle, Out> chain, void (*by_hand)(double*)) {
+    std::vector<double> outputs(kBars * kLines);
+    compare(
+        name, limit, kBars,
+        [&] {
+            chain->reset();
+            run(chain, outputs.data());
+            keep(outputs);
+        },
+        [&] {
+            by_hand(outputs.data());
+            keep(outputs);
+        });
+}
+
+double true_range_by_hand(const Candle& bar, double before) {
+    return std::max({bar.high - bar.low, std::fabs(bar.high - before), std::fabs(bar.low - before)});
+}
+
+// Wilder's smoothing in a plain loop; 0 until it is seeded.
+struct Smoothed {
+    double length, sum = 0.0, average = 0.0;
+    std::size_t seen = 0;
+
+    double operator()(double x) {
+        if (static_cast<double>(seen) == length) return average = ((length - 1.0) * average + x) / length;
+        sum += x;
+        return average = static_cast<double>(++seen) == length ? sum / length : 0.0;
+    }
+};
+
+void atr_by_hand(double* outputs) {
+    Smoothed average{static_cast<double>(period)};
+    double before = bars()[0].close;
+    for (const Candle& bar : bars()) {
+        *outputs++ = average(true_range_by_hand(bar, before));
+        before = bar.close;
+    }
+}
+
+void adx_by_hand(double* outputs) {
+    const double length = static_cast<double>(period);
+    Smoothed plus{length}, minus{length}, range{length}, dx{length};
+    Candle before = bars()[0];
+    for (const Candle& bar : std::span(bars()).subspan(1)) {
+        const double up = bar.high - before.high, down = before.low - bar.low;
+        const double up_average = plus(up > down && up > 0.0 ? up : 0.0);
+        const double down_average = minus(down > up && down > 0.0 ? down : 0.0);
+        const double range_average = range(true_range_by_hand(bar, before.close));
+        before = bar;
+        const double up_share = range_average == 0.0 ? 0.0 : up_average * 100.0 / range_average;
+        const double down_share = range_average == 0.0 ? 0.0 : down_average * 100.0 / range_average;
+        const double both = up_share + down_share;
+        *outputs++ = up_share;
+        *outputs++ = down_share;
+        *outputs++ = both == 0.0 ? 0.0 : dx(std::fabs(up_share - down_share) * 100.0 / both);
+    }
+}
+
+void sar_by_hand(double* outputs) {
+    const double step = 0.02, max = 0.2;
+    bool is_long = true;
+    double factor = step, extreme = bars()[0].high, level = bars()[0].low;
+    Candle before = bars()[0];
+    for (const Candle& bar : bars()) {
+        if (is_long ? bar.low <= level : bar.high >= level) {
+            level =
+                is_long ? std::max({extreme, before.high, bar.high}) : std::min({extreme, before.low, bar.low});
+            is_long = !is_long;
+            factor = step;
+            extreme = is_long ? bar.high : bar.low;
+        } else if (is_long ? bar.high > extreme : bar.low < extreme) {
+            extreme = is_long ? bar.high : bar.low;
+            factor = std::min(factor + step, max);
+        }
+        *outputs++ = level;
+        level += factor * (extreme - level);
+        level = is_long ? std::min({level, before.low, bar.low}) : std::max({level, before.high, bar.high});
+        before = bar;
+    }
+}
+
+void vwap_by_hand(double* outputs) {
+    const std::size_t length = period;
+    std::vector<std::array<double, 2>> window(length);
+    double money = 0.0, volume = 0.0;
+    std::size_t head = 0;
+    for (const Candle& bar : bars()) {
+        const double traded = (bar.high + bar.low + bar.close) / 3.0 * bar.volume;
+        money = money + traded - window[head][0];
+        volume = volume + bar.volume - window[head][1];
+        window[head] = {traded, bar.volume};
+        if (++head == length) head = 0;
+        *outputs++ = volume == 0.0 ? 0.0 : money / volume;
+    }
+}
+
+void bollinger_by_hand(double* outputs) {
+    const std::size_t length = period;
+    const double count = static_cast<double>(length);
+    std::vector<double> window(length);
+    double sum = 0.0;
+    std::size_t head = 0;
+    for (const Candle& bar : bars()) {
+        sum = sum - window[head] + bar.close;
+        window[head] = bar.close;
+        if (++head == length) head = 0;
+        const double mean = sum / count;
+        double squares = 0.0;
+        for (const double value : window) squares += (value - mean) * (value - mean);
+        const double width = std::sqrt(squares / count) * 2.0;
+        *outputs++ = mean + width;
+        *outputs++ = mean;
+        *outputs++ = mean - width;
+    }
+}
+
+// The highest or the lowest of a window: the samples that can still become it, in a ring of their own.
+template <class Beats>
+struct ExtremeByHand {
+    std::size_t length;
+    std::vector<std::pair<std::size_t, double>> ring = std::vector<std::pair<std::size_t, double>>(length);
+    std::size_t first = 0, end = 0;  // count up, and are taken modulo the length
+
+    double operator()(std::size_t bar, double x) {
+        if (first < end && ring[first % length].first + length <= bar) ++first;
+        while (first < end && !Beats{}(ring[(end - 1) % length].second, x)) --end;
+        ring[end++ % length] = {bar, x};
+        return ring[first % length].second;
+    }
+};
+
+void donchian_by_hand(double* outputs) {
+    ExtremeByHand<std::greater<double>> highest{period};
+    ExtremeByHand<std::less<double>> lowest{period};
+    for (std::size_t i = 0; i < kBars; ++i) {
+        const double high = highest(i, bars()[i].high), low = lowest(i, bars()[i].low);
+        *outputs++ = high;
+        *outputs++ = (high + low) * 0.5;
+        *outputs++ = low;
+    }
+}
+
+Chain<Candle, Lines> donchian_of(std::size_t period) {
+    return donchian(Chain<Candle, double>(CandleField(BarField::high)),
+                    Chain<Candle, double>(CandleField(BarField::low)), period);
+}
+
+void short_donchian(double* outputs) {
+    static Chain<Candle, Lines> chain = donchian_of(20);
+    chain->reset();
+    run(chain, outputs);
+}
+
+const Comparisons ranges([] {
+    compare_bars("atr(20)", 2.0, atr(each_bar(), period), atr_by_hand);
+    compare_bars("adx(20)", 2.0, adx(each_bar(), period), adx_by_hand);
+    compare_bars("sar(0.02, 0.2)", 2.0, over(*Sar::with(0.02, 0.2), each_bar()), sar_by_hand);
+    compare_bars("vwap(20)", 2.0, over(Vwap(period), each_bar()), vwap_by_hand);
+    compare_bars("bollinger(20)", 1.5,
+                 over(Bollinger(period, 2.0), Chain<Candle, double>(CandleField(BarField::close))),
+                 bollinger_by_hand);
+    compare_bars("donchian(20)", 2.0, donchian_of(period), donchian_by_hand);
+    compare_bars("donchian(1000) against donchian(20)", 3.0, donchian_of(1000), short_donchian);
+});
+
+}  // namespace
+}  // namespace torvex::bench
