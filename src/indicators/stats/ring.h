@@ -75,7 +75,9 @@ public:
                 std::span<const T>(slots_.get(), size_ - first)};
     }
     void each(auto visit) const {
-        for (const auto run : runs()) std::ranges::for_each(run, visit);
+        const auto [older, newer] = runs();  // in two loops, whose ends the processor predicts apart
+        std::ranges::for_each(older, visit);
+        std::ranges::for_each(newer, visit);
     }
     // Looks from the oldest on, and no further than it must.
     bool all(auto is_so) const {

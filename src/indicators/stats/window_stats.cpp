@@ -22,13 +22,6 @@ struct WindowStatsRepr {
 
 }  // namespace
 
-// The running sum carries rounding of values that have left, so only the values can tell that nothing spreads.
-bool WindowStats::is_flat() const {
-    const auto values = window_.slots();
-    return !values.empty() && std::isfinite(values[0]) &&
-           std::ranges::all_of(values, [&](double value) { return value == values[0]; });
-}
-
 double WindowStats::sum_of(std::array<std::span<const double>, 2> runs) {
     double sum = 0.0;
     for (const auto run : runs) {
@@ -57,14 +50,6 @@ WindowStats::Moments WindowStats::central_moments() const {
         s4 += (d * d) * (d * d);
     });
     return {s2 / count, s3 / count, s4 / count};
-}
-
-double WindowStats::mean_abs_dev() const {
-    if (is_flat()) return 0.0;
-    const double mean = this->mean();
-    double sum = -0.0;
-    window_.each([&](double value) { sum += std::fabs(value - mean); });
-    return sum / static_cast<double>(period());
 }
 
 double WindowStats::downside_dev(double threshold) const {

@@ -44,8 +44,15 @@ public:
     double mean() const { return sum_ / static_cast<double>(period()); }
 
     double centred_sum_sq(double mean) const;
-    double mean_abs_dev() const;
     double downside_dev(double threshold) const;
+    // In the header, so that the loop around it can keep the window in registers.
+    double mean_abs_dev() const {
+        if (is_flat()) return 0.0;
+        const double mean = this->mean();
+        double sum = -0.0;
+        window_.each([&](double value) { sum += std::fabs(value - mean); });
+        return sum / static_cast<double>(period());
+    }
 
     // The second, third and fourth central moment.
     struct Moments {
@@ -61,7 +68,13 @@ public:
     Status load(const Json& saved);
 
 private:
-    bool is_flat() const;
+    // The running sum carries rounding of values that have left: only the values can tell that nothing spreads.
+    bool is_flat() const {
+        const auto values = window_.slots();
+        return !values.empty() && std::isfinite(values[0]) &&
+               std::ranges::all_of(values, [&](double value) { return value == values[0]; });
+    }
+
     // Takes no reference to the window, which therefore can live in registers.
     static double sum_of(std::array<std::span<const double>, 2> runs);
 
