@@ -1,0 +1,138 @@
+#include "chains.h"
+#include "indicators/aroon.h"
+#include "indicators/cci.h"
+#include "indicators/rsi.h"
+#include "indicators/stochastic.h"
+#include "runtime/component.h"
+
+namespace torvex::bench {
+namespace {
+
+volatile std::size_t short_period = 14, long_period = 20;  // volatile, so that no loop is compiled for them
+
+constexpr double nothing = std::numeric_limits<double>::quiet_NaN();
+
+void rsi_by_hand(double* outputs) {
+    const auto& price = prices();
+    const std::size_t length = short_period;
+    const double period = static_cast<double>(length);
+    double gain = 0.0, loss = 0.0;
+    *outputs++ = nothing;
+    for (std::size_t i = 1; i < kBars; ++i) {
+        const double move = price[i] - price[i - 1];
+        const double up = move > 0.0 ? move : 0.0, down = move < 0.0 ? -move : 0.0;
+        if (i <= length) {
+            gain += up / period;
+            loss += down / period;
+        } else {
+            gain = (gain * (period - 1.0) + up) / period;
+            loss = (loss * (period - 1.0) + down) / period;
+        }
+        *outputs++ = i < length ? nothing : loss == 0.0 ? 100.0 : 100.0 - 100.0 / (1.0 + gain / loss);
+    }
+}
+
+// The positions that can still hold the extreme of a window, in a ring that is never full.
+struct Candidates {
+    std::vector<std::size_t> ring;
+    std::size_t first = 0, end = 0;
+
+    explicit Candidates(std::size_t length) : ring(std::bit_ceil(length + 1)) {}
+
+    std::size_t push(std::size_t i, std::size_t length, auto beaten) {
+        const std::size_t mask = ring.size() - 1;
+        if (first != end && ring[first & mask] + length <= i) ++first;
+        while (first != end && beaten(ring[(end - 1) & mask])) --end;
+        ring[end++ & mask] = i;
+        return ring[first & mask];
+    }
+};
+
+void stochastic_by_hand(double* outputs) {
+    const std::size_t length = short_period;
+    const double* const price = prices().data();
+    Candidates lows(length), highs(length);
+    for (std::size_t i = 0; i < kBars; ++i) {
+        const double x = price[i];
+        const double low = price[lows.push(i, length, [&](std::size_t held) { return x <= price[held]; })];
+        const double high = price[highs.push(i, length, [&](std::size_t held) { return x >= price[held]; })];
+        const double range = high - low;
+        *outputs++ = i + 1 < length ? nothing : range == 0.0 ? 0.0 : (x - low) / range;
+    }
+}
+
+void cci_by_hand(double* outputs) {
+    const std::size_t length = long_period;
+    const double period = static_cast<double>(length);
+    const double* const price = prices().data();
+    double sum = 0.0;
+    for (std::size_t i = 0; i < kBars; ++i) {
+        sum += price[i];
+        if (i >= length) sum -= price[i - length];
+        if (i + 1 < length) {
+            *outputs++ = nothing;
+            continue;
+        }
+        const double mean = sum / period;
+        double deviation = 0.0;
+        for (std::size_t k = i + 1 - length; k <= i; ++k) deviation += std::fabs(price[k] - mean);
+        deviation /= period;
+        *outputs++ = deviation == 0.0 ? 0.0 : (price[i] - mean) / (0.015 * deviation);
+    }
+}
+
+const std::vector<Candle>& candles() {
+    static const std::vector<Candle> candles = [] {
+        std::vector<Candle> candles;
+        double open = prices()[0];
+        for (const double close : prices()) {
+            candles.push_back({open, std::max(open, close) + 0.05, std::min(open, close) - 0.05, close, 1.0});
+            open = close;
+        }
+        return candles;
+    }();
+    return candles;
+}
+
+void aroon_by_hand(double* outputs) {
+    const std::size_t length = short_period + 1;
+    const double period = static_cast<double>(length - 1);
+    const Candle* const bar = candles().data();
+    Candidates lows(length), highs(length);
+    for (std::size_t i = 0; i < kBars; ++i) {
+        const std::size_t low =
+            lows.push(i, length, [&](std::size_t held) { return bar[i].low <= bar[held].low; });
+        const std::size_t high =
+            highs.push(i, length, [&](std::size_t held) { return bar[i].high >= bar[held].high; });
+        const double up = (period - static_cast<double>(i - high)) * 100.0 / period;
+        const double down = (period - static_cast<double>(i - low)) * 100.0 / period;
+        *outputs++ = i + 1 < length ? nothing : up - down;
+    }
+}
+
+void compare_aroon() {
+    const Chain<Candle, double> chain =
+        over(Component{2}, over(Aroon(short_period), Chain<Candle, Candle>(Identity<Candle>())));
+    std::vector<double> outputs(kBars);
+    compare(
+        "aroon(14) oscillator", 2.0, kBars,
+        [&] {
+            chain->reset();
+            update_slice_flat(*chain, std::span<const Candle>(candles()), outputs.data());
+            keep(outputs);
+        },
+        [&] {
+            aroon_by_hand(outputs.data());
+            keep(outputs);
+        });
+}
+
+const Comparisons oscillators([] {
+    compare_core("rsi(14)", 2.0, Rsi(short_period), rsi_by_hand);
+    compare_core("stochastic(14)", 2.0, Stochastic(short_period), stochastic_by_hand);
+    compare_core("cci(20)", 1.5, Cci(long_period), cci_by_hand);
+    compare_aroon();
+});
+
+}  // namespace
+}  // namespace torvex::bench
