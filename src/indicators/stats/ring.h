@@ -65,6 +65,12 @@ public:
     }
     void clear() { head_ = size_ = 0; }
 
+    // Holds these values, the oldest first, and nothing else.
+    void assign(std::span<const T> values) {
+        clear();
+        for (const T& value : values) push(value);
+    }
+
     // The held values in the order of their slots, which is the order of arrival until the ring has wrapped.
     std::span<const T> slots() const { return {slots_.get(), size_}; }
 
@@ -96,8 +102,7 @@ public:
             return refuse(
                 fill("window holds {} samples, more than its capacity of {}", values.size(), capacity_));
         }
-        clear();
-        for (T& value : values) push(std::move(value));
+        assign(values);
         return {};
     }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "indicators/stats/saved_window.h"
+#include "indicators/stats/spread.h"
 
 namespace torvex {
 namespace {
@@ -71,8 +72,7 @@ Status WindowStats::load(const Json& saved) {
     WindowStatsRepr read;
     if (Status status = torvex::load(saved, read); !status) return status;
     if (Status status = expect_window(read.period, read.window.size(), period()); !status) return status;
-    window_.clear();
-    for (const double value : read.window) window_.push(value);
+    window_.assign(read.window);
     // Not finite: the sum still carries a sample that is held, or was saved after that sample had left.
     sum_ = std::isfinite(read.sum) ? read.sum : sum_of(window_.runs());
     return {};

@@ -5,17 +5,6 @@
 
 namespace torvex {
 
-// The sum of term(slot) over the slots in four interleaved parts, which the processor adds side by side.
-double sum_in_four_parts(std::size_t slots, auto term) {
-    double part[4] = {};
-    std::size_t i = 0;
-    for (; i + 4 <= slots; i += 4) {
-        for (std::size_t k = 0; k < 4; ++k) part[k] += term(i + k);
-    }
-    for (; i < slots; ++i) part[0] += term(i);
-    return (part[0] + part[1]) + (part[2] + part[3]);
-}
-
 // A sample that is not finite makes the mean and the spreads not finite while it is held, and no longer.
 // The spreads are for a full window, and exactly 0 when all its values are equal.
 class WindowStats {

@@ -1,8 +1,12 @@
 // The windows that indicators are built on.
 #include <gtest/gtest.h>
+#include <random>
+#include <set>
 #include <sys/resource.h>
 
+#include "indicators/stats/window_covariance.h"
 #include "indicators/stats/window_extreme.h"
+#include "indicators/stats/window_quantile.h"
 #include "indicators/stats/window_stats.h"
 
 namespace torvex {
@@ -121,6 +125,39 @@ TEST(WindowStats, ChecksWhatItLoads) {
     ASSERT_TRUE(window.load(*parse_json(R"({"period": 3, "window": [1, 2], "sum": null})")));
     EXPECT_TRUE(window.update(6.0));
     EXPECT_EQ(window.mean(), 3.0);
+}
+
+TEST(WindowCovariance, AddsTheNewestBeforeItSubtractsTheOldest) {
+    WindowCovariance window(2);
+    for (const double x : {0.1, 0.2, 0.3}) window.update(x, 1.0);
+    EXPECT_EQ(window.save().write(),
+              R"({"period":2,"sum_x":0.5000000000000001,"sum_y":2.0,"window":[[0.2,1.0],[0.3,1.0]]})");
+    EXPECT_EQ(answer(window, R"([2, [[1, 2, 3]], 0, 0])"),
+              "invalid length 3, expected fewer elements in array");
+}
+
+TEST(WindowQuantile, HoldsExactlyTheValuesOfItsWindow) {
+    // Few different values, so that equal ones meet, zeros of both signs among them.
+    const double samples[] = {-1.0, -0.0, 0.0, 2.0, nan, infinity};
+    std::mt19937 random(3);
+    WindowQuantile window(7), resumed(7);
+    for (int i = 0; i < 500; ++i) {
+        window.update(samples[random() % 6]);
+        const Json saved = window.save();
+        const auto texts = [&](const char* key) {
+            std::multiset<std::string> texts;
+            for (const Json& value : *saved[key].list()) texts.insert(value.write());
+            return texts;
+        };
+        ASSERT_EQ(texts("sorted"), texts("window")) << saved.write();
+        const Json::List& sorted = *saved["sorted"].list();
+        ASSERT_TRUE(std::ranges::is_sorted(sorted, {}, [](const Json& value) {
+            return value.real() ? *value.real() : infinity;
+        })) << saved.write();
+    }
+    fed(window, {1.0, 0.0, 2.0, -0.0, 0.0, 4.0, 3.0});
+    ASSERT_TRUE(resumed.load(window.save()));
+    EXPECT_EQ(resumed.save().write(), window.save().write());
 }
 
 TEST(WindowExtreme, KeepsTheNewestOfEqualExtremes) {

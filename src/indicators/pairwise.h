@@ -1,0 +1,41 @@
+// How two sources move together over the last `period` bars on which both have a value.
+#pragma once
+
+#include "indicators/stats/spread.h"
+#include "indicators/stats/window_covariance.h"
+#include "runtime/operator.h"
+
+namespace torvex {
+
+template <double read(const WindowCovariance::Moments& moments)>
+struct PairStatistic {
+    using Step = double(double, double);
+    static constexpr std::array sources{"lhs", "rhs"};
+    WindowCovariance cov;
+
+    explicit PairStatistic(std::size_t period) : cov(period) {}
+
+    MaybeReal push(double x, double y) {
+        return cov.update(x, y) ? MaybeReal(read(cov.moments())) : MaybeReal();
+    }
+    Readiness readiness(Readiness slowest) const { return slowest.then(cov.period() - 1); }
+    static constexpr auto fields() { return std::tuple{state("cov", &PairStatistic::cov)}; }
+};
+
+inline double covariance_of(const WindowCovariance::Moments& moments) { return moments.cov; }
+
+inline double correlation_of(const WindowCovariance::Moments& moments) {
+    if (moments.var_x < kLeastVariance || moments.var_y < kLeastVariance) return 0.0;
+    return std::clamp(moments.cov / std::sqrt(moments.var_x * moments.var_y), -1.0, 1.0);
+}
+
+// How far the left source goes for one step of the right.
+inline double beta_of(const WindowCovariance::Moments& moments) {
+    return moments.var_y < kLeastVariance ? 0.0 : moments.cov / moments.var_y;
+}
+
+using Covariance = PairStatistic<covariance_of>;
+using Correlation = PairStatistic<correlation_of>;
+using Beta = PairStatistic<beta_of>;
+
+}  // namespace torvex

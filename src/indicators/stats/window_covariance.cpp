@@ -1,0 +1,72 @@
+#include "indicators/stats/window_covariance.h"
+
+#include "indicators/stats/saved_window.h"
+#include "indicators/stats/spread.h"
+
+namespace torvex {
+namespace {
+
+using Pair = WindowCovariance::Pair;
+
+struct WindowCovarianceRepr {
+    std::uint64_t period = 0;
+    std::vector<Pair> window;
+    double sum_x = 0.0, sum_y = 0.0;
+
+    static constexpr const char* name = "struct WindowCovarianceRepr";
+    static constexpr auto fields() {
+        return std::tuple{state("period", &WindowCovarianceRepr::period),
+                          gappy_state("window", &WindowCovarianceRepr::window),
+                          gappy_state("sum_x", &WindowCovarianceRepr::sum_x),
+                          gappy_state("sum_y", &WindowCovarianceRepr::sum_y)};
+    }
+};
+
+// Equal values are their own mean. Their running sum may carry rounding of values that have left, and would
+// make them spread.
+double mean_of(std::size_t side, std::span<const Pair> pairs, double sum) {
+    const double first = pairs[0][side];
+    const bool is_flat = std::ranges::all_of(pairs, [&](const Pair& pair) { return pair[side] == first; });
+    return is_flat ? first : sum / static_cast<double>(pairs.size());
+}
+
+}  // namespace
+
+double WindowCovariance::sum_of(std::size_t side, std::array<std::span<const Pair>, 2> runs) {
+    double sum = 0.0;
+    for (const auto run : runs) {
+        for (const Pair& pair : run) sum = pair[side] + sum;
+    }
+    return sum;
+}
+
+WindowCovariance::Moments WindowCovariance::moments() const {
+    const auto pairs = window_.slots();
+    const double mean_x = mean_of(0, pairs, sum_x_), mean_y = mean_of(1, pairs, sum_y_);
+    const double count = static_cast<double>(pairs.size());
+    const auto mean_product = [&](std::size_t left, double left_mean, std::size_t right, double right_mean) {
+        return sum_in_four_parts(pairs.size(),
+                                 [&](std::size_t slot) {
+                                     return (pairs[slot][left] - left_mean) * (pairs[slot][right] - right_mean);
+                                 }) /
+               count;
+    };
+    return {mean_x, mean_y, mean_product(0, mean_x, 0, mean_x), mean_product(1, mean_y, 1, mean_y),
+            mean_product(0, mean_x, 1, mean_y)};
+}
+
+Json WindowCovariance::save() const {
+    return Json::Object{{"period", period()}, {"window", window_.save()}, {"sum_x", sum_x_}, {"sum_y", sum_y_}};
+}
+
+Status WindowCovariance::load(const Json& saved) {
+    WindowCovarianceRepr read;
+    if (Status status = torvex::load(saved, read); !status) return status;
+    if (Status status = expect_window(read.period, read.window.size(), period()); !status) return status;
+    window_.assign(read.window);
+    sum_x_ = std::isfinite(read.sum_x) ? read.sum_x : sum_of(0, window_.runs());
+    sum_y_ = std::isfinite(read.sum_y) ? read.sum_y : sum_of(1, window_.runs());
+    return {};
+}
+
+}  // namespace torvex

@@ -1,0 +1,58 @@
+// The last `period` pairs of reals with their running sums, and the moments that take a second pass over them.
+#pragma once
+
+#include "indicators/stats/ring.h"
+
+namespace torvex {
+
+// A sample that is not finite makes the moments of its side not finite while it is held, and no longer. Equal
+// values have a variance and a covariance of exactly 0.
+class WindowCovariance {
+public:
+    using Pair = std::array<double, 2>;
+
+    explicit WindowCovariance(std::size_t period) : window_(period) {}
+
+    // Whether the window is full now.
+    bool update(double x, double y) {
+        if (!window_.is_full()) {
+            sum_x_ = x + sum_x_;
+            sum_y_ = y + sum_y_;
+            window_.push({x, y});
+            return window_.is_full();
+        }
+        const auto [oldest_x, oldest_y] = window_.oldest();
+        sum_x_ = (x + sum_x_) - oldest_x;
+        sum_y_ = (y + sum_y_) - oldest_y;
+        window_.push({x, y});
+        if (!std::isfinite(oldest_x)) [[unlikely]]
+            sum_x_ = sum_of(0, window_.runs());
+        if (!std::isfinite(oldest_y)) [[unlikely]]
+            sum_y_ = sum_of(1, window_.runs());
+        return true;
+    }
+
+    std::size_t period() const { return window_.capacity(); }
+    const Ring<Pair>& window() const { return window_; }
+
+    struct Moments {
+        double mean_x, mean_y, var_x, var_y, cov;
+    };
+    // Of a full window.
+    Moments moments() const;
+
+    void clear() {
+        window_.clear();
+        sum_x_ = sum_y_ = 0.0;
+    }
+    Json save() const;
+    Status load(const Json& saved);
+
+private:
+    static double sum_of(std::size_t side, std::array<std::span<const Pair>, 2> runs);
+
+    Ring<Pair> window_;
+    double sum_x_ = 0.0, sum_y_ = 0.0;
+};
+
+}  // namespace torvex

@@ -1,0 +1,53 @@
+// Whether the last `period` values trend or return: the variance of their changes over `lag` bars, against `lag`
+// times the variance of their changes over one. 1 for a random walk, more in a trend, less where moves revert.
+#pragma once
+
+#include "indicators/stats/ring.h"
+#include "indicators/stats/spread.h"
+#include "runtime/operator.h"
+
+namespace torvex {
+
+struct VarianceRatio {
+    using Step = double(double);
+    std::uint64_t period, lag;
+    Ring<double> window;
+
+    VarianceRatio(std::size_t period, std::uint64_t lag) : period(period), lag(lag), window(period) {
+        ensure(period >= saturating_add(lag, 2),
+               "variance_ratio period must be at least lag + 2 (need >1 overlapping block)");
+    }
+
+    MaybeReal push(double level) {
+        window.push(level);
+        return window.is_full() ? MaybeReal(ratio()) : MaybeReal();
+    }
+    Readiness readiness(Readiness source) const { return source.then(period - 1); }
+
+    // The parameters come first: a window of another period is refused for its period, not for its length.
+    static constexpr auto fields() {
+        return std::tuple{parameter("period", &VarianceRatio::period), parameter("lag", &VarianceRatio::lag),
+                          state("window", &VarianceRatio::window)};
+    }
+
+private:
+    double ratio() const {
+        const double changes = static_cast<double>(period - 1), horizon = static_cast<double>(lag);
+        const double mean_change = (window.newest() - window.oldest()) / changes;
+        const double variance = spread_of_changes(1, mean_change) / changes;
+        if (variance < kLeastVariance) return 1.0;
+        // Overlapping changes share their bars; this divisor makes up for it.
+        const double divisor = (1.0 - horizon / changes) * ((changes - horizon + 1.0) * horizon);
+        return spread_of_changes(lag, mean_change * horizon) / divisor / variance;
+    }
+    double spread_of_changes(std::size_t bars, double mean_change) const {
+        double sum = 0.0;
+        for (std::size_t i = 0; i + bars < period; ++i) {
+            const double distance = (window[i + bars] - window[i]) - mean_change;
+            sum += distance * distance;
+        }
+        return sum;
+    }
+};
+
+}  // namespace torvex

@@ -1,0 +1,52 @@
+// What one number says about the last `period` values of a source: how far they spread, where the newest stands
+// among them, and which way they lean.
+#pragma once
+
+#include "indicators/stats/spread.h"
+#include "indicators/stats/window_stats.h"
+#include "runtime/operator.h"
+
+namespace torvex {
+
+template <double read(const WindowStats& window, double newest)>
+struct WindowStatistic {
+    using Step = double(double);
+    WindowStats stats;
+
+    explicit WindowStatistic(std::size_t period) : stats(period) {}
+
+    MaybeReal push(double x) { return stats.update(x) ? MaybeReal(read(stats, x)) : MaybeReal(); }
+    Readiness readiness(Readiness source) const { return source.then(stats.period() - 1); }
+    static constexpr auto fields() { return std::tuple{state("stats", &WindowStatistic::stats)}; }
+};
+
+inline double variance_of(const WindowStats& window) {
+    return window.centred_sum_sq(window.mean()) / static_cast<double>(window.period());
+}
+
+// The deviation of the values themselves, not an estimate for what they were drawn from.
+inline double std_dev_of(const WindowStats& window, double) { return std::sqrt(variance_of(window)); }
+
+// How many deviations the newest value stands above the mean.
+inline double z_score_of(const WindowStats& window, double newest) {
+    const double variance = variance_of(window);
+    return variance < kLeastVariance ? 0.0 : (newest - window.mean()) / std::sqrt(variance);
+}
+
+inline double skewness_of(const WindowStats& window, double) {
+    const auto [m2, m3, m4] = window.central_moments();
+    return m2 < kLeastVariance ? 0.0 : m3 / std::pow(m2, 1.5);
+}
+
+// 3 for a normal distribution.
+inline double kurtosis_of(const WindowStats& window, double) {
+    const auto [m2, m3, m4] = window.central_moments();
+    return m2 < kLeastVariance ? 0.0 : m4 / (m2 * m2);
+}
+
+using StdDev = WindowStatistic<std_dev_of>;
+using ZScore = WindowStatistic<z_score_of>;
+using Skewness = WindowStatistic<skewness_of>;
+using Kurtosis = WindowStatistic<kurtosis_of>;
+
+}  // namespace torvex
