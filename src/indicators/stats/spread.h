@@ -9,14 +9,17 @@ namespace torvex {
 inline constexpr double kLeastVariance = 1e-12;
 
 // The sum of term(slot) over the slots in four interleaved parts, which the processor adds side by side.
-double sum_in_four_parts(std::size_t slots, auto term) {
-    double part[4] = {};
+auto sum_in_four_parts(std::size_t slots, auto term) {
+    decltype(term(slots)) a{}, b{}, c{}, d{};
     std::size_t i = 0;
     for (; i + 4 <= slots; i += 4) {
-        for (std::size_t k = 0; k < 4; ++k) part[k] += term(i + k);
+        a += term(i);
+        b += term(i + 1);
+        c += term(i + 2);
+        d += term(i + 3);
     }
-    for (; i < slots; ++i) part[0] += term(i);
-    return (part[0] + part[1]) + (part[2] + part[3]);
+    for (; i < slots; ++i) a += term(i);
+    return (a + b) + (c + d);
 }
 
 }  // namespace torvex

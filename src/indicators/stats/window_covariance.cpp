@@ -30,6 +30,13 @@ double mean_of(std::size_t side, std::span<const Pair> pairs, double sum) {
     return is_flat ? first : sum / static_cast<double>(pairs.size());
 }
 
+struct Products {
+    double xx = 0.0, yy = 0.0, xy = 0.0;
+
+    Products operator+(const Products& other) const { return {xx + other.xx, yy + other.yy, xy + other.xy}; }
+    void operator+=(const Products& other) { *this = *this + other; }
+};
+
 }  // namespace
 
 double WindowCovariance::sum_of(std::size_t side, std::array<std::span<const Pair>, 2> runs) {
@@ -43,16 +50,12 @@ double WindowCovariance::sum_of(std::size_t side, std::array<std::span<const Pai
 WindowCovariance::Moments WindowCovariance::moments() const {
     const auto pairs = window_.slots();
     const double mean_x = mean_of(0, pairs, sum_x_), mean_y = mean_of(1, pairs, sum_y_);
+    const Products sums = sum_in_four_parts(pairs.size(), [&](std::size_t slot) {
+        const double dx = pairs[slot][0] - mean_x, dy = pairs[slot][1] - mean_y;
+        return Products{dx * dx, dy * dy, dx * dy};
+    });
     const double count = static_cast<double>(pairs.size());
-    const auto mean_product = [&](std::size_t left, double left_mean, std::size_t right, double right_mean) {
-        return sum_in_four_parts(pairs.size(),
-                                 [&](std::size_t slot) {
-                                     return (pairs[slot][left] - left_mean) * (pairs[slot][right] - right_mean);
-                                 }) /
-               count;
-    };
-    return {mean_x, mean_y, mean_product(0, mean_x, 0, mean_x), mean_product(1, mean_y, 1, mean_y),
-            mean_product(0, mean_x, 1, mean_y)};
+    return {mean_x, mean_y, sums.xx / count, sums.yy / count, sums.xy / count};
 }
 
 Json WindowCovariance::save() const {
