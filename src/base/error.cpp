@@ -1,13 +1,15 @@
 #include "base/error.h"
 
+#include <ranges>
+
 #include "base/text.h"
 
 namespace torvex {
 
 std::string Refusal::text() const {
     std::string text;
-    for (auto place = trail_.rbegin(); place != trail_.rend(); ++place) text += *place;
-    return text + reason_;
+    for (const std::string& part : std::views::reverse(texts_)) text += part;
+    return text;
 }
 
 void fail_equality(std::string_view message, std::string_view left, std::string_view right) {

@@ -1,8 +1,9 @@
 // The three ways in which the engine says that something did not work.
 //
 //   Refusal            a value: what the caller asked for cannot be done. Returned, never thrown.
-//   Stopped            thrown: data or the user's own code made it impossible to go on, where no result can say
-//   so. InvariantFailure   thrown: the engine broke one of its own promises. Never caused by input.
+//   Stopped            thrown: data or the user's own code made it impossible to go on, where no result can
+//                      say so.
+//   InvariantFailure   thrown: the engine broke one of its own promises. Never caused by input.
 #pragma once
 
 #include <expected>
@@ -17,17 +18,16 @@ namespace torvex {
 // its own separator ("field `source` > "), and the whole text is joined once, where it leaves the engine.
 class Refusal {
 public:
-    explicit Refusal(std::string reason) : reason_(std::move(reason)) {}
+    explicit Refusal(std::string reason) { texts_.push_back(std::move(reason)); }
 
     Refusal within(std::string place) && {
-        trail_.push_back(std::move(place));
+        texts_.push_back(std::move(place));
         return std::move(*this);
     }
     std::string text() const;
 
 private:
-    std::string reason_;
-    std::vector<std::string> trail_;
+    std::vector<std::string> texts_;  // the reason, then the places
 };
 
 template <class T>

@@ -113,6 +113,13 @@ std::unexpected<Refusal> refuse_bare_name(std::string_view expected) {
     return refuse(fill("invalid type: unit variant, expected {}", expected));
 }
 
+std::unexpected<Refusal> within_field(std::string_view name, Status&& failed) {
+    return within(fill("field `{}`: ", name), std::move(failed));
+}
+std::unexpected<Refusal> within_child(std::string_view name, Status&& failed) {
+    return within(fill("field `{}` > ", name), std::move(failed));
+}
+
 std::string changed_parameter(std::string_view name, const Json& saved, const Json& configured) {
     return fill(
         "field `{}`: state was saved with {} but this run is configured with {} — resuming continues the "

@@ -202,6 +202,11 @@ Status load(const Json& saved, std::array<T, count>& items, FieldKind kind) {
 // A state that is no object has nothing to load from.
 Status expect_state_object(const Json& saved);
 
+// The failure of a field or of a child, as the value that holds it reports it. Not inline, for a chain loads its
+// children by recursion, and the texts made here would widen every frame.
+std::unexpected<Refusal> within_field(std::string_view name, Status&& failed);
+std::unexpected<Refusal> within_child(std::string_view name, Status&& failed);
+
 std::string changed_parameter(std::string_view name, const Json& saved, const Json& configured);
 
 // Loads the state of a running value: parameters are compared where they were saved, state is replaced, an
@@ -218,7 +223,7 @@ Status load_fields(const Json& saved, T& value) {
         // A null reads as NaN only where it was written.
         const bool is_written = saved.object() && saved.object()->contains(field.name);
         Status status = load(found, value.*field.member, is_written ? field.kind : FieldKind::state);
-        if (!status) return within(fill("field `{}`: ", field.name), std::move(status));
+        if (!status) return within_field(field.name, std::move(status));
         return {};
     });
 }

@@ -7,8 +7,9 @@
 namespace torvex {
 namespace {
 
-// Deep enough for the state of the deepest indicator chain, and shallow enough for every walk over the value.
-constexpr std::size_t kDeepest = 10'000;
+// Deep enough for the state of the deepest indicator chain, whose nodes save one level each or two, and shallow
+// enough to walk the value on the stack of any thread.
+constexpr std::size_t kDeepest = 5000;
 
 // Fills our value from the events of the library's parser, which neither recurses nor builds a value itself.
 class Builder : public nlohmann::json_sax<nlohmann::json> {

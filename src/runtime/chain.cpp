@@ -8,8 +8,8 @@ namespace {
 // Walking a chain recurses through every node; the deepest still fits the stack of a worker thread.
 constexpr std::uint32_t kDeepest = 2000;
 
-// A slice holds the values of 128 bars on the stack at some levels, so deeper chains go by row.
-constexpr std::uint32_t kDeepestInSlices = 200;
+// Some levels hold the values of a whole slice on the stack, so deeper chains go by row.
+constexpr std::uint32_t kDeepestInSlices = 64;
 
 }  // namespace
 

@@ -134,7 +134,7 @@ public:
         } else {
             for (std::size_t i = 0; i < names.size(); ++i) {
                 Status status = load_source(i, saved[names[i]]);
-                if (!status) return within(fill("field `{}` > ", names[i]), std::move(status));
+                if (!status) return within_child(names[i], std::move(status));
             }
             if constexpr (Described<Core>) {
                 if (Status status = load_fields(saved, core_); !status) return status;
@@ -180,7 +180,7 @@ private:
             for (std::size_t i = 0; i < Core::lines.size(); ++i) {
                 std::optional<double> line;
                 Status status = torvex::load(saved[Core::lines[i]], line);
-                if (!status) return within(fill("field `{}`: ", Core::lines[i]), std::move(status));
+                if (!status) return within_field(Core::lines[i], std::move(status));
                 whole &= line.has_value();
                 lines.value[i] = line.value_or(0.0);
             }
@@ -189,7 +189,7 @@ private:
         } else {
             std::optional<Out> value;
             Status status = torvex::load(saved["value"], value);
-            if (!status) return within("field `value`: ", std::move(status));
+            if (!status) return within_field("value", std::move(status));
             value_ = std::move(value);
             return {};
         }
