@@ -4,7 +4,8 @@
 // Atom, double or Snapshot; outputs are double, bool, Lines, Atom, Candle, SharedText or Timestamp.
 #pragma once
 
-#include <map>
+#include <algorithm>
+#include <limits>
 #include <memory>
 #include <span>
 

@@ -1,6 +1,9 @@
 // One line of a multi-output indicator as a chain of its own: private, or shared with the other lines.
 #pragma once
 
+#include <map>
+#include <mutex>
+
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -16,11 +19,14 @@ struct Component {
 
 // A multi that several lines read. It advances once a bar, with the first line that is updated: a line knows
 // that it is the first when the cell has not advanced since that line last looked. Every line must therefore be
-// updated on every bar.
+// updated on every bar. The lock keeps the multi whole when lines are driven from different threads.
 template <class In>
 struct SharedCell {
+    explicit SharedCell(Chain<In, Lines> fresh) : multi(std::move(fresh)) {}
+
+    std::mutex lock;
     Chain<In, Lines> multi;
-    std::optional<Lines> latest{};
+    std::optional<Lines> latest;
     std::uint64_t generation = 0;
 };
 
@@ -28,21 +34,20 @@ struct SharedCell {
 class RunCells {
 public:
     template <class In>
-    void join(std::shared_ptr<SharedCell<In>>& cell) {
-        std::shared_ptr<void>& own = copies_[cell];
-        if (!own) {
-            auto copy = std::make_shared<SharedCell<In>>(*cell);
-            copy->multi->join_run(*this);
-            copies_[cell] = copy;
-            cell = std::move(copy);
-        } else {
-            cell = std::static_pointer_cast<SharedCell<In>>(own);
+    std::shared_ptr<SharedCell<In>> own(const std::shared_ptr<SharedCell<In>>& cell) {
+        std::shared_ptr<void>& copy = copies_[cell];
+        if (!copy) {
+            const std::lock_guard guard(cell->lock);
+            auto fresh = std::make_shared<SharedCell<In>>(cell->multi);
+            fresh->multi->join_run(*this);
+            copy = std::move(fresh);
         }
+        return std::static_pointer_cast<SharedCell<In>>(copy);
     }
 
 private:
-    std::map<std::shared_ptr<void>, std::shared_ptr<void>>
-        copies_;  // keeps the originals, whose addresses are keys
+    // The keys keep the cells that were copied, so that no later cell can lie at their address.
+    std::map<std::shared_ptr<void>, std::shared_ptr<void>> copies_;
 };
 
 template <class In>
@@ -51,10 +56,13 @@ public:
     SharedComponent(std::shared_ptr<SharedCell<In>> cell, std::size_t line)
         : Cloned<SharedComponent, In, double>(by_row(Shape::over({cell->multi->shape()}))),
           cell_(std::move(cell)),
-          line_(line),
-          seen_(cell_->generation) {}
+          line_(line) {
+        const std::lock_guard guard(cell_->lock);
+        seen_ = cell_->generation;
+    }
 
     MaybeReal update(const In& input) override {
+        const std::lock_guard guard(cell_->lock);
         if (seen_ == cell_->generation) {
             cell_->latest = cell_->multi->update(input);
             ++cell_->generation;
@@ -68,26 +76,33 @@ public:
 
     // Resets the multi for every line.
     void reset() override {
+        const std::lock_guard guard(cell_->lock);
         cell_->multi->reset();
         cell_->latest.reset();
         seen_ = cell_->generation;
         last_ = {};
     }
-    void join_run(RunCells& cells) override { cells.join(cell_); }
+    // Lines that were fed unevenly before the run start it in step.
+    void join_run(RunCells& cells) override {
+        cell_ = cells.own(cell_);
+        seen_ = cell_->generation;
+    }
 
     // Every line saves the multi, and the last one to load it brings the same state as the first.
     Json save_state() const override {
+        const std::lock_guard guard(cell_->lock);
         return Json::Object{{"source", cell_->multi->save_state()}, {"value", last_ ? Json(*last_) : Json()}};
     }
     Status load_state(const Json& saved) override {
         if (saved.is_null()) return {};  // states written before the lines saved their multi
         if (Status status = expect_state_object(saved); !status) return status;
+        const std::lock_guard guard(cell_->lock);
         if (Status status = cell_->multi->load_state(saved["source"]); !status) {
-            return within("field `source` > ", std::move(status));
+            return within_child("source", std::move(status));
         }
         std::optional<double> value;
         if (Status status = load(saved["value"], value); !status)
-            return within("field `value`: ", std::move(status));
+            return within_field("value", std::move(status));
         last_ = value;
         cell_->latest.reset();
         seen_ = cell_->generation;

@@ -18,7 +18,10 @@ public:
     // that the selector names.
     static Pick matching_or_sole(Selector selector) { return Pick(std::move(selector), true); }
 
-    const Atom* update(const Snapshot& snapshot) override { return last_ = picked(snapshot); }
+    const Atom* update(const Snapshot& snapshot) override {
+        last_ = nullptr;  // a bar that stops the run leaves no atom of an earlier one behind
+        return last_ = picked(snapshot);
+    }
     const Atom* value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = nullptr; }
