@@ -1,0 +1,47 @@
+// Chains whose types are known only at run time, such as the expressions of a document.
+#pragma once
+
+#include <variant>
+
+#include "runtime/chain.h"
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+// What an indicator may take or give, and a value of any of these types.
+enum class PayloadType : std::uint8_t { Real, Bool, Atom, Candle, Str, Time, Snapshot };
+using PayloadValue = std::variant<double, bool, Atom, Candle, SharedText, Timestamp, Snapshot>;
+
+std::string_view type_name(PayloadType type);
+inline PayloadType type_of(const PayloadValue& value) { return static_cast<PayloadType>(value.index()); }
+
+// A chain over snapshots with any output. Converting it to the type that a place needs uses it up.
+class AnyChain {
+public:
+    using Held = std::variant<Chain<Snapshot, double>, Chain<Snapshot, bool>, Chain<Snapshot, Atom>,
+                              Chain<Snapshot, Candle>, Chain<Snapshot, SharedText>, Chain<Snapshot, Timestamp>>;
+
+    template <class Out>
+    AnyChain(Chain<Snapshot, Out> chain) : held_(std::move(chain)) {}
+
+    PayloadType type() const { return static_cast<PayloadType>(held_.index()); }
+
+    Result<Chain<Snapshot, double>> into_real() &&;
+    Result<Chain<Snapshot, bool>> into_bool() &&;
+    Result<Chain<Snapshot, Atom>> into_atom() &&;
+    Result<Chain<Snapshot, Candle>> into_candle() &&;
+    Result<Chain<Snapshot, SharedText>> into_str() &&;
+
+    // For the templates of single symbols, whose type was checked before they are built: another type is an
+    // InvariantFailure that names the template.
+    Chain<Snapshot, double> expect_real(std::string_view name) &&;
+    Chain<Snapshot, bool> expect_bool(std::string_view name) &&;
+
+    // Calls action(chain) with the typed chain.
+    decltype(auto) take(auto action) && { return std::visit(action, std::move(held_)); }
+
+private:
+    Held held_;
+};
+
+}  // namespace torvex
