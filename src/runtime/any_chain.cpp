@@ -1,6 +1,7 @@
 #include "runtime/any_chain.h"
 
 #include "base/text.h"
+#include "runtime/candle_over.h"
 
 namespace torvex {
 namespace {
@@ -49,6 +50,12 @@ Chain<Snapshot, double> AnyChain::expect_real(std::string_view name) && {
 }
 Chain<Snapshot, bool> AnyChain::expect_bool(std::string_view name) && {
     return expected<bool>(PayloadType::Bool, std::move(held_), name);
+}
+
+AnyChain chain_over_candle(Chain<Snapshot, Candle> outer, AnyChain inner) {
+    return std::move(inner).take([&]<class Out>(Chain<Snapshot, Out> chain) {
+        return AnyChain(Chain<Snapshot, Out>(CandleOver<Snapshot, Out>(std::move(outer), std::move(chain))));
+    });
 }
 
 }  // namespace torvex

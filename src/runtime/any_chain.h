@@ -44,4 +44,7 @@ private:
     Held held_;
 };
 
+// A chain of any type over the candles that another one builds.
+AnyChain chain_over_candle(Chain<Snapshot, Candle> outer, AnyChain inner);
+
 }  // namespace torvex
