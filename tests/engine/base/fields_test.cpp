@@ -5,6 +5,64 @@
 namespace torvex {
 namespace {
 
+struct Counter {
+    std::uint64_t period = 14;
+    double base = 2.0;
+    std::uint64_t seen = 0;
+    std::optional<double> previous;
+    std::array<double, 2> pair{};
+    std::vector<std::uint64_t> steps;
+
+    static constexpr auto fields() {
+        return std::tuple{parameter("period", &Counter::period), parameter("base", &Counter::base),
+                          state("seen", &Counter::seen),         state("previous", &Counter::previous),
+                          gappy_state("pair", &Counter::pair),   state("steps", &Counter::steps)};
+    }
+};
+
+std::string refusal_of(const Status& status) { return status ? "loaded" : status.error().text(); }
+
+TEST(Fields, SaveLoadAndClear) {
+    Counter counter{.seen = 3, .previous = 1.5, .pair = {0.5, std::nan("")}, .steps = {1, 2}};
+    const Json saved = save(counter);
+    EXPECT_EQ(saved.write(),
+              R"({"base":2.0,"pair":[0.5,null],"period":14,"previous":1.5,"seen":3,"steps":[1,2]})");
+
+    Counter loaded;
+    EXPECT_EQ(refusal_of(load_fields(saved, loaded)), "loaded");
+    EXPECT_EQ(save(loaded), saved);
+
+    clear_fields(loaded);
+    EXPECT_EQ(save(loaded), save(Counter()));
+}
+
+TEST(Fields, NameWhatCannotBeLoaded) {
+    const std::string changed =
+        " — resuming continues the same strategy, so the document must not have changed";
+    const struct {
+        const char* saved;
+        std::string refusal;
+    } rows[] = {
+        {R"({"seen":1,"pair":[0,0],"steps":[],"unknown":1})", "loaded"},
+        {R"({"period":null,"seen":1,"pair":[0,0],"steps":[]})", "loaded"},
+        {R"({"period":20})",
+         "field `period`: state was saved with 20 but this run is configured with 14" + changed},
+        {R"({"period":14.0})",
+         "field `period`: state was saved with 14.0 but this run is configured with 14" + changed},
+        {R"({"base":2})", "field `base`: state was saved with 2 but this run is configured with 2.0" + changed},
+        {R"({"period":14})", "field `seen`: invalid type: null, expected usize"},
+        {R"({"seen":"3"})", "field `seen`: invalid type: string \"3\", expected usize"},
+        {R"({"seen":3.0})", "field `seen`: invalid type: floating point `3.0`, expected usize"},
+        {R"({"seen":1,"previous":true})", "field `previous`: invalid type: boolean `true`, expected f64"},
+        {R"({"seen":1,"pair":[1]})", "field `pair`: invalid length 1, expected a tuple of size 2"},
+        {R"({"seen":1,"pair":[1,2],"steps":{}})", "field `steps`: invalid type: map, expected a sequence"},
+    };
+    for (const auto& row : rows) {
+        Counter counter;
+        EXPECT_EQ(refusal_of(load_fields(*parse_json(row.saved), counter)), row.refusal) << row.saved;
+    }
+}
+
 struct Leg {
     double trigger;
     std::optional<double> size;

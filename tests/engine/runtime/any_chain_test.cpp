@@ -1,0 +1,83 @@
+#include <gtest/gtest.h>
+
+#include "runtime/adapter.h"
+#include "runtime/leaves/bar_field.h"
+#include "runtime/leaves/constant.h"
+#include "runtime/leaves/pick.h"
+
+namespace torvex {
+namespace {
+
+using Atoms = Chain<Snapshot, Atom>;
+
+struct Time {
+    using Step = Timestamp(Atom);
+    static constexpr bool saves_value = false;
+    std::optional<Timestamp> push(const Atom& atom) const { return atom.time; }
+};
+struct IsHigh {
+    using Step = bool(double);
+    std::optional<bool> push(double x) const { return x > 10.0; }
+};
+
+AnyChain real() { return over(Field{BarField::close}, Atoms(Pick())); }
+AnyChain boolean() { return over(IsHigh(), over(Field{BarField::close}, Atoms(Pick()))); }
+AnyChain time_of_bar() { return over(Time(), Atoms(Pick())); }
+
+const Candle candle{12, 12, 12, 12, 0};
+
+std::string failure_of(auto action) {
+    try {
+        action();
+    } catch (const InvariantFailure& failure) {
+        return failure.what();
+    }
+    return "nothing failed";
+}
+
+TEST(AnyChain, ConvertsToItsOwnTypeOnly) {
+    EXPECT_TRUE(real().into_real());
+    EXPECT_TRUE(boolean().into_bool());
+    EXPECT_TRUE(AnyChain(Atoms(Pick())).into_atom());
+    EXPECT_EQ(boolean().into_real().error().text(), "expected a Real expression, got Bool");
+    EXPECT_EQ(time_of_bar().into_str().error().text(), "expected a Str expression, got Time");
+    EXPECT_EQ(real().into_atom().error().text(), "expected a Atom expression, got Real");
+    EXPECT_EQ(failure_of([] { real().expect_bool("long enter"); }),
+              "`long enter` built a Real chain, expected Bool — the per-symbol template was not probed at "
+              "build time");
+}
+
+TEST(Adapter, TakesWhatCanBecomeItsInput) {
+    Adapter close(real());
+    EXPECT_EQ(close.input_type(), PayloadType::Snapshot);
+    EXPECT_EQ(close.output_type(), PayloadType::Real);
+    const Atom atom{candle, {}, {}};
+    for (const PayloadValue& input :
+         {PayloadValue(candle), PayloadValue(atom), PayloadValue(Snapshot::of_atom(atom))}) {
+        EXPECT_EQ(std::get<double>(*close.update(input)), 12.0);
+    }
+    EXPECT_EQ(failure_of([&] { close.update(1.0); }),
+              "PayloadIndicator input type mismatch: expected Snapshot, got Real");
+
+    Adapter constant{Chain<Atom, SharedText>(ValueStr<Atom>(SharedText("x")))};
+    EXPECT_EQ(std::get<SharedText>(*constant.update(candle)).str(), "x");
+    EXPECT_EQ(failure_of([&] { constant.update(Snapshot()); }),
+              "PayloadIndicator input type mismatch: expected Atom, got Snapshot");
+}
+
+TEST(Adapter, GivesValuesOfItsOutputType) {
+    Adapter time(time_of_bar());
+    EXPECT_FALSE(time.update(candle));
+    EXPECT_EQ(std::get<Timestamp>(*time.update(Atom{{candle}, {}, Timestamp{5}})), Timestamp{5});
+
+    // An atom is lent by the input, which the caller has given away.
+    Adapter picked{AnyChain(Atoms(Pick()))};
+    picked.update(candle);
+    const Adapter copy = picked;
+    picked.reset();
+    EXPECT_FALSE(picked.value());
+    EXPECT_EQ(std::get<Atom>(*copy.value()).candle->close, 12.0);
+}
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,86 @@
+#include <pthread.h>
+
+#include "every_indicator.h"
+#include "indicators/ema.h"
+#include "indicators/sma.h"
+
+namespace torvex {
+namespace {
+
+// Runs the work on a thread whose stack is smaller than any system gives to a thread that Python starts. The
+// sanitizers and builds without optimisation take several times the room.
+void on_a_small_stack(std::function<void()> work) {
+#ifdef __OPTIMIZE__
+    constexpr std::size_t plain_size = 1 << 20;
+#else
+    constexpr std::size_t plain_size = 8 << 20;
+#endif
+#ifdef __SANITIZE_ADDRESS__
+    constexpr std::size_t size = 16 * plain_size;
+#else
+    constexpr std::size_t size = plain_size;
+#endif
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    ASSERT_EQ(pthread_attr_setstacksize(&attributes, size), 0);
+    const auto run = [](void* given) -> void* {
+        return (*static_cast<std::function<void()>*>(given))(), nullptr;
+    };
+    pthread_t thread;
+    ASSERT_EQ(pthread_create(&thread, &attributes, run, &work), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
+}
+
+Chain<Atom, double> averages_of_averages(std::size_t depth) {
+    auto chain = close();  // two nodes
+    for (std::size_t node = 2; node < depth; ++node) chain = over(Ema(3), std::move(chain));
+    return chain;
+}
+
+TEST(Depth, TheDeepestChainDoesAllThatAChainDoes) {
+    on_a_small_stack([] {
+        auto chain = averages_of_averages(2000);
+        const std::vector<Atom> bars(kSlice, Atom{Candle{1, 1, 1, 1, 1}, {}, {}});
+        MaybeReal outputs[kSlice];
+        chain->update_slice(bars, outputs);
+        EXPECT_EQ(*outputs[kSlice - 1], 1.0);
+        EXPECT_EQ(chain->readiness().warm_up_bars, 1u);
+
+        const auto saved = parse_json(chain->save_state().write());
+        ASSERT_TRUE(saved);
+        auto copy = chain;
+        copy->reset();
+        EXPECT_TRUE(copy->load_state(*saved));
+        EXPECT_EQ(copy->save_state(), *saved);
+        EXPECT_EQ(*copy->update(bars[0]), 1.0);
+    });
+}
+
+TEST(Depth, ADeeperChainIsRefused) {
+    try {
+        averages_of_averages(2001);
+        FAIL();
+    } catch (const Stopped& stopped) {
+        EXPECT_STREQ(stopped.what(), "an indicator chain can be at most 2000 nodes deep");
+    }
+}
+
+// A window longer than the memory is refused or costs nothing until it is filled, also when it is copied.
+TEST(Windows, OfAnyLengthAreNotTouched) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the address sanitizer ends the process instead of refusing an allocation";
+#endif
+    EXPECT_THROW(Sma(std::numeric_limits<std::size_t>::max()), std::bad_alloc);
+    for (const std::size_t period : {10'000'000'000, 1'000'000'000'000}) {
+        try {
+            auto chain = over(Sma(period), close());
+            auto copy = chain;
+            EXPECT_FALSE(copy->update(Atom{Candle{1, 1, 1, 1, 1}, {}, {}}));
+        } catch (const std::bad_alloc&) {
+        }
+    }
+}
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,146 @@
+#include "every_indicator.h"
+#include "runtime/leaves/constant.h"
+#include "runtime/leaves/get.h"
+#include "runtime/leaves/pick.h"
+
+namespace torvex {
+namespace {
+
+Atom bar(double price) { return {Candle{price, price, price, price, 0.0}, {}, {}}; }
+const Atom no_candle{{}, {}, Timestamp{1}};
+
+// Entries as "tag=price", or "tag=" for an atom without a candle.
+Snapshot snapshot(std::initializer_list<std::pair<const char*, std::optional<double>>> entries) {
+    Snapshot snapshot;
+    for (const auto& [tag, price] : entries) {
+        std::optional<Symbol> symbol;
+        if (*tag) symbol = Symbol(tag);
+        snapshot.push(symbol, {}, price ? bar(*price) : no_candle);
+    }
+    return snapshot;
+}
+
+std::string picked(Pick pick, const Snapshot& snapshot) {
+    try {
+        const Atom* atom = pick.update(snapshot);
+        EXPECT_EQ(pick.value(), atom);
+        if (!atom) return "nothing";
+        return atom->candle ? plain(atom->candle->close) : "no candle";
+    } catch (const Stopped& stopped) {
+        EXPECT_EQ(pick.value(), nullptr);
+        const std::string text = stopped.what();
+        return text.substr(0, text.find(" — "));
+    }
+}
+
+TEST(Pick, TakesTheAtomThatItsSelectorNames) {
+    const Selector btc{Symbol("BTC"), {}}, hourly{{}, StreamId("1h")};
+    const struct {
+        const char* what;
+        Pick pick;
+        Snapshot snapshot;
+        const char* atom;
+    } rows[] = {
+        {"the only candle", Pick(), snapshot({{"A", {}}, {"B", 2}, {"C", {}}}), "2"},
+        {"no candle at all", Pick(), snapshot({{"A", {}}}), "nothing"},
+        {"several candles", Pick(), snapshot({{"A", 1}, {"B", 2}, {"C", {}}}),
+         "Snapshot::sole_atom_or_panic: no leaf named an asset, and this bar carries 2 priceable series"},
+        {"the first of its name", Pick::matching(btc), snapshot({{"A", 1}, {"BTC", 2}, {"BTC", 3}}), "2"},
+        {"named, without a candle", Pick::matching(btc), snapshot({{"A", 1}, {"BTC", {}}}), "no candle"},
+        {"absent", Pick::matching(btc), snapshot({{"", 1}}), "nothing"},
+        {"absent beside an untagged series", Pick::matching_or_sole(btc), snapshot({{"", 1}, {"A", {}}}), "1"},
+        {"absent beside another symbol", Pick::matching_or_sole(btc), snapshot({{"ETH", 1}}), "nothing"},
+        {"absent beside several", Pick::matching_or_sole(btc), snapshot({{"", 1}, {"", 2}}), "nothing"},
+        {"no such stream", Pick::matching_or_sole(hourly), snapshot({{"ETH", 1}}), "1"},
+    };
+    for (const auto& row : rows) EXPECT_EQ(picked(row.pick, row.snapshot), row.atom) << row.what;
+}
+
+TEST(Pick, ForgetsASeriesThatDoesNotQuote) {
+    Pick pick = Pick::matching({Symbol("A"), {}});
+    const Snapshot with = snapshot({{"A", 1}}), without = snapshot({{"B", 1}});
+    EXPECT_TRUE(pick.update(with));
+    EXPECT_FALSE(pick.update(without));
+    EXPECT_FALSE(pick.value());
+}
+
+TEST(BarField, HasNoValueOnABarWithoutACandle) {
+    auto last = close();
+    EXPECT_EQ(*last->update(bar(3)), 3.0);
+    EXPECT_FALSE(last->update(no_candle));
+    EXPECT_FALSE(last->value());
+    EXPECT_EQ(last->readiness().stable_bars(), 1u);
+}
+
+SchemaPtr schema() {
+    SchemaBuilder builder;
+    builder.add_typed("funding", OverlayType::Real);
+    builder.add_typed("li\"sted", OverlayType::Bool);
+    builder.add_typed("venue", OverlayType::Str);
+    return std::move(builder).finish();
+}
+
+TEST(Get, IsBoundToAColumnOfOneSchemaObject) {
+    const SchemaPtr own = schema(), twin = schema();
+    EXPECT_EQ(*resolve(*own, "venue", OverlayType::Str), 2u);
+    EXPECT_EQ(resolve(*own, "basis", OverlayType::Real).error().text(), "unknown overlay key: basis");
+    EXPECT_EQ(resolve(*own, "li\"sted", OverlayType::Real).error().text(),
+              R"(overlay column "li\"sted" has type Bool, expected Real)");
+
+    const auto with = [](const SchemaPtr& schema, OverlayCell funding) {
+        return Atom{{}, OverlayInfo(schema, {funding, true, SharedText("")}), {}};
+    };
+    auto funding = over(GetReal{own, 0}, Chain<Atom, Atom>(Identity<Atom>()));
+    const double infinity = std::numeric_limits<double>::infinity();
+    EXPECT_EQ(*funding->update(with(own, -0.0)), 0.0);
+    for (const Atom& atom :
+         {with(twin, 1.0), with(own, {}), with(own, infinity), with(own, std::nan("")), bar(1)}) {
+        EXPECT_FALSE(funding->update(atom));
+    }
+    EXPECT_FALSE(funding->value());
+
+    const Atom atom = with(own, {});
+    auto venue = over(GetStr{own, 2}, Chain<Atom, Atom>(Identity<Atom>()));
+    EXPECT_TRUE(venue->update(atom)->is_same_object(std::get<SharedText>(*atom.overlays->get(2))));
+}
+
+TEST(Get, ChecksTheColumnOfASavedState) {
+    auto reader = over(GetReal{schema(), 0}, Chain<Atom, Atom>(Identity<Atom>()));
+    EXPECT_EQ(reader->save_state().write(), R"({"index":0,"source":null})");
+    EXPECT_TRUE(reader->load_state(*parse_json("{}")));
+    EXPECT_EQ(reader->load_state(*parse_json(R"({"index":0.0})")).error().text(),
+              "field `index`: state was saved with 0.0 but this run is configured with 0 — resuming continues "
+              "the same strategy, so the document must not have changed");
+}
+
+TEST(Constant, HasItsValueBeforeAnyBarAndSlowsNothing) {
+    Value<Atom> seventy(70.0);
+    EXPECT_EQ(*seventy.value(), 70.0);
+    EXPECT_EQ(seventy.readiness().stable_bars(), 0u);
+    EXPECT_TRUE(seventy.load_state(*parse_json("[1]")));
+    EXPECT_EQ(Readiness::together({{20, 5}, seventy.readiness()}).stable_bars(), 25u);
+}
+
+TEST(Readiness, SaturatesWhereItCannotCount) {
+    const std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
+    EXPECT_EQ((Readiness{most, 1}.stable_bars()), most);
+    EXPECT_EQ((Readiness{most, most}.then(5, 5).stable_bars()), most);
+}
+
+TEST(FlatSlices, WriteNaNForNothingAndNumbersForBooleans) {
+    std::vector<Atom> bars(kSlice + 3, bar(2));
+    bars[1] = no_candle;
+    struct IsTwo {
+        using Step = bool(double);
+        std::optional<bool> push(double x) { return x == 2.0; }
+    };
+    auto chain = over(IsTwo{}, close());
+    std::vector<double> outputs(bars.size());
+    update_slice_flat(*chain, std::span<const Atom>(bars), outputs.data());
+    EXPECT_TRUE(std::isnan(outputs[1]));
+    outputs.erase(outputs.begin() + 1);
+    EXPECT_EQ(outputs, std::vector<double>(kSlice + 2, 1.0));
+}
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,116 @@
+#include "snapshot/snapshot.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
+#include <thread>
+
+namespace torvex {
+namespace {
+
+Atom bar(double price) { return {Candle{price, price, price, price, 0.0}, {}, {}}; }
+Atom without_candle(std::int64_t time) { return {{}, {}, Timestamp{time}}; }
+double price(const Atom* atom) { return atom ? atom->candle->close : -1.0; }
+
+Selector symbol(std::string_view name) { return {Symbol(name), {}}; }
+
+TEST(Symbol, HashesItsBytesInWords) {
+    EXPECT_EQ(fx_hash(""), 0u);
+    EXPECT_EQ(std::hash<Symbol>()(Symbol("")), 0x2b44f56ffae88a6b);
+    // One word of eight, then four, two and one.
+    const auto word = [](std::string_view bytes) {
+        std::uint64_t word = 0;
+        for (std::size_t i = bytes.size(); i-- > 0;) word = word << 8 | static_cast<unsigned char>(bytes[i]);
+        return word;
+    };
+    std::uint64_t expected = 0;
+    for (const char* part : {"BTC-USDT", "-PER", "P.", "X"}) expected = fx_step(expected, word(part));
+    EXPECT_EQ(fx_hash("BTC-USDT-PERP.X"), expected);
+    EXPECT_LT(Symbol("BTC"), Symbol("BTCUSDT"));
+}
+
+// Both ways of finding an entry, by scan and by index, on either side of the width from which the index serves.
+TEST(Snapshot, FindsTheFirstMatchAtEveryWidth) {
+    std::mt19937 random(5);
+    for (const std::size_t width : {1, 31, 32, 33, 200}) {
+        Snapshot snapshot;
+        for (std::size_t i = 0; i < width; ++i) {
+            std::optional<Symbol> name;
+            if (random() % 5) name = Symbol("S" + std::to_string(random() % 40));
+            std::optional<StreamId> stream;
+            if (random() % 3) stream = StreamId(std::to_string(random() % 2 + 1) + "h");
+            snapshot.push(name, stream, bar(static_cast<double>(i)));
+            if (i % 40 == 35) snapshot.find(symbol("S1"));  // an index that the next push must drop
+        }
+        for (int wanted = 0; wanted < 41; ++wanted) {
+            for (const char* stream : {"", "1h", "2h", "3h"}) {
+                for (const bool named : {false, true}) {
+                    Selector selector;
+                    if (named) selector.symbol = Symbol("S" + std::to_string(wanted));
+                    if (*stream) selector.stream = StreamId(stream);
+                    const auto& entries = snapshot.entries();
+                    const auto first = std::ranges::find_if(entries, [&](const Snapshot::Entry& entry) {
+                        return selector.matches(entry.symbol, entry.stream);
+                    });
+                    ASSERT_EQ(snapshot.find(selector), first == entries.end() ? nullptr : &first->atom)
+                        << selector.debug() << " among " << width;
+                }
+            }
+        }
+    }
+}
+
+TEST(Snapshot, IsReadByManyThreadsAtOnce) {
+    for (int round = 0; round < 50; ++round) {
+        Snapshot snapshot;
+        for (int i = 0; i < 64; ++i) snapshot.push(Symbol("S" + std::to_string(i)), {}, bar(i));
+        std::vector<std::jthread> readers;
+        std::atomic<int> wrong = 0;
+        for (int reader = 0; reader < 4; ++reader) {
+            readers.emplace_back([&wrong, snapshot] {
+                for (int i = 63; i >= 0; --i)
+                    wrong += price(snapshot.find(symbol("S" + std::to_string(i)))) != i;
+            });
+        }
+        readers.clear();
+        EXPECT_EQ(wrong, 0);
+    }
+}
+
+TEST(Snapshot, CopiesSeeNothingOfLaterChanges) {
+    Snapshot snapshot = Snapshot::of_atom(bar(1));
+    const Snapshot copy = snapshot;
+    EXPECT_EQ(&copy.entries(), &snapshot.entries());
+    snapshot.push(Symbol("A"), {}, bar(2));
+    EXPECT_EQ(copy.size(), 1u);
+    EXPECT_EQ(snapshot.size(), 2u);
+}
+
+TEST(Snapshot, AssigningReplacesEveryPartialMatch) {
+    const StreamId hourly("1h"), daily("1d");
+    Snapshot snapshot;
+    snapshot.push(Symbol("A"), hourly, bar(1));
+    snapshot.push(Symbol("B"), hourly, bar(2));
+    snapshot.push(Symbol("A"), daily, bar(3));
+    snapshot.assign(symbol("A"), bar(4));
+    ASSERT_EQ(snapshot.size(), 2u);
+    EXPECT_EQ(price(snapshot.find(symbol("A"))), 4.0);
+    EXPECT_FALSE(snapshot.entries()[1].stream);
+    snapshot.assign({}, bar(5));
+    EXPECT_EQ(snapshot.size(), 1u);
+}
+
+TEST(Snapshot, HasASoleAtomAmongAnyNumberWithoutCandles) {
+    Snapshot snapshot;
+    EXPECT_EQ(snapshot.sole_atom(), nullptr);
+    snapshot.push({}, {}, without_candle(1));
+    EXPECT_EQ(snapshot.sole_atom(), nullptr);
+    snapshot.push({}, {}, bar(7));
+    snapshot.push({}, {}, without_candle(2));
+    EXPECT_EQ(price(snapshot.sole_atom().value()), 7.0);
+    snapshot.push({}, {}, bar(8));
+    EXPECT_EQ(snapshot.sole_atom().error(), 2u);
+}
+
+}  // namespace
+}  // namespace torvex
