@@ -22,6 +22,9 @@ public:
         last_ = nullptr;  // a bar that stops the run leaves no atom of an earlier one behind
         return last_ = picked(snapshot);
     }
+    void update_slice(std::span<const Snapshot> snapshots, const Atom** outputs) override {
+        for (const Snapshot& snapshot : snapshots) *outputs++ = update(snapshot);  // no dynamic call for each
+    }
     const Atom* value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = nullptr; }
