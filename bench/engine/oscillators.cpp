@@ -3,7 +3,6 @@
 #include "indicators/cci.h"
 #include "indicators/rsi.h"
 #include "indicators/stochastic.h"
-#include "runtime/component.h"
 
 namespace torvex::bench {
 namespace {
@@ -81,23 +80,10 @@ void cci_by_hand(double* outputs) {
     }
 }
 
-const std::vector<Candle>& candles() {
-    static const std::vector<Candle> candles = [] {
-        std::vector<Candle> candles;
-        double open = prices()[0];
-        for (const double close : prices()) {
-            candles.push_back({open, std::max(open, close) + 0.05, std::min(open, close) - 0.05, close, 1.0});
-            open = close;
-        }
-        return candles;
-    }();
-    return candles;
-}
-
 void aroon_by_hand(double* outputs) {
     const std::size_t length = short_period + 1;
     const double period = static_cast<double>(length - 1);
-    const Candle* const bar = candles().data();
+    const Candle* const bar = bars().data();
     Candidates lows(length), highs(length);
     for (std::size_t i = 0; i < kBars; ++i) {
         const std::size_t low =
@@ -106,32 +92,18 @@ void aroon_by_hand(double* outputs) {
             highs.push(i, length, [&](std::size_t held) { return bar[i].high >= bar[held].high; });
         const double up = (period - static_cast<double>(i - high)) * 100.0 / period;
         const double down = (period - static_cast<double>(i - low)) * 100.0 / period;
-        *outputs++ = i + 1 < length ? nothing : up - down;
+        const bool is_full = i + 1 >= length;
+        *outputs++ = is_full ? up : 0.0;
+        *outputs++ = is_full ? down : 0.0;
+        *outputs++ = is_full ? up - down : 0.0;
     }
-}
-
-void compare_aroon() {
-    const Chain<Candle, double> chain =
-        over(Component{2}, over(Aroon(short_period), Chain<Candle, Candle>(Identity<Candle>())));
-    std::vector<double> outputs(kBars);
-    compare(
-        "aroon(14) oscillator", 2.0, kBars,
-        [&] {
-            chain->reset();
-            update_slice_flat(*chain, std::span<const Candle>(candles()), outputs.data());
-            keep(outputs);
-        },
-        [&] {
-            aroon_by_hand(outputs.data());
-            keep(outputs);
-        });
 }
 
 const Comparisons oscillators([] {
     compare_core("rsi(14)", 2.0, Rsi(short_period), rsi_by_hand);
     compare_core("stochastic(14)", 2.0, Stochastic(short_period), stochastic_by_hand);
     compare_core("cci(20)", 1.5, Cci(long_period), cci_by_hand);
-    compare_aroon();
+    compare_bars("aroon(14)", 2.0, over(Aroon(short_period), each_bar()), aroon_by_hand);
 });
 
 }  // namespace

@@ -11,57 +11,6 @@ namespace {
 
 volatile std::size_t period = 20;  // volatile, so that no loop is compiled for this one period
 
-const std::vector<Candle>& bars() {
-    static const std::vector<Candle> bars = [] {
-        std::vector<Candle> bars;
-        double open = prices()[0];
-        for (const double close : prices()) {
-            const double room = 0.05 * (1 + bars.size() % 3);
-            bars.push_back({open, std::max(open, close) + room, std::min(open, close) - room, close,
-                            100.0 + static_cast<double>(bars.size() % 50)});
-            open = close;
-        }
-        return bars;
-    }();
-    return bars;
-}
-
-Chain<Candle, Candle> each_bar() { return Identity<Candle>(); }
-
-constexpr std::size_t kLines = 3;
-
-void run(Chain<Candle, double>& chain, double* outputs) {
-    update_slice_flat(*chain, std::span<const Candle>(bars()), outputs);
-}
-void run(Chain<Candle, Lines>& chain, double* outputs) {
-    std::span<const Candle> rest = bars();
-    std::optional<Lines> slice[kSlice];
-    while (!rest.empty()) {
-        const std::size_t count = std::min(rest.size(), kSlice);
-        chain->update_slice(rest.first(count), slice);
-        for (std::size_t i = 0; i < count; ++i) {
-            for (std::size_t line = 0; line < kLines; ++line) *outputs++ = slice[i] ? (*slice[i])[line] : 0.0;
-        }
-        rest = rest.subspan(count);
-    }
-}
-
-template <class Out>
-void compare_bars(std::string_view name, double limit, Chain<Candle, Out> chain, void (*by_hand)(double*)) {
-    std::vector<double> outputs(kBars * kLines);
-    compare(
-        name, limit, kBars,
-        [&] {
-            chain->reset();
-            run(chain, outputs.data());
-            keep(outputs);
-        },
-        [&] {
-            by_hand(outputs.data());
-            keep(outputs);
-        });
-}
-
 double true_range_by_hand(const Candle& bar, double before) {
     return std::max({bar.high - bar.low, std::fabs(bar.high - before), std::fabs(bar.low - before)});
 }

@@ -1,6 +1,7 @@
 #include "indicators/calendar.h"
 
 #include "every_indicator.h"
+#include "indicators/change.h"
 
 namespace torvex {
 namespace {
@@ -68,6 +69,16 @@ TEST(Calendar, FollowsTheBarAndSavesNothingOfIt) {
     EXPECT_FALSE(hour->value());
     EXPECT_EQ(time->update({{}, {}, extreme}), extreme);  // carried on as it is
     EXPECT_EQ(time->update({{}, {}, {}}), std::nullopt);
+}
+
+TEST(Calendar, ChangesWhereAPeriodBegins) {
+    const auto weekly = over(Change<double>{}, over(Calendar{CalendarField::week_of_year}, atoms()));
+    constexpr std::int64_t hour = 3'600'000, monday = 4 * 24 * hour;  // 1970-01-05
+    const auto at = [&](std::int64_t time) { return weekly->update({{}, {}, Timestamp{time}}); };
+    EXPECT_EQ(at(monday - hour), std::nullopt);
+    EXPECT_EQ(at(monday), true);
+    EXPECT_EQ(at(monday + hour), false);
+    EXPECT_EQ(at(monday + 7 * 24 * hour), true);
 }
 
 }  // namespace
