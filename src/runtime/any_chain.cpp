@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "runtime/candle_over.h"
+#include "runtime/unstable.h"
 
 namespace torvex {
 namespace {
@@ -55,6 +56,12 @@ Chain<Snapshot, bool> AnyChain::expect_bool(std::string_view name) && {
 AnyChain chain_over_candle(Chain<Snapshot, Candle> outer, AnyChain inner) {
     return std::move(inner).take([&]<class Out>(Chain<Snapshot, Out> chain) {
         return AnyChain(Chain<Snapshot, Out>(CandleOver<Snapshot, Out>(std::move(outer), std::move(chain))));
+    });
+}
+
+AnyChain unstable(AnyChain chain) {
+    return std::move(chain).take([]<class Out>(Chain<Snapshot, Out> inner) {
+        return AnyChain(Chain<Snapshot, Out>(Unstable<Snapshot, Out>(std::move(inner))));
     });
 }
 

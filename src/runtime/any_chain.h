@@ -47,4 +47,7 @@ private:
 // A chain of any type over the candles that another one builds.
 AnyChain chain_over_candle(Chain<Snapshot, Candle> outer, AnyChain inner);
 
+// The same chain, declared stable as soon as it has warmed up.
+AnyChain unstable(AnyChain chain);
+
 }  // namespace torvex

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "indicators/ema.h"
 #include "runtime/adapter.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/constant.h"
@@ -45,6 +46,15 @@ TEST(AnyChain, ConvertsToItsOwnTypeOnly) {
     EXPECT_EQ(failure_of([] { real().expect_bool("long enter"); }),
               "`long enter` built a Real chain, expected Bool — the per-symbol template was not probed at "
               "build time");
+}
+
+TEST(AnyChain, KeepsItsTypeWhenItIsWrapped) {
+    const Chain<Snapshot, Candle> bars = over(CurrentBar(), Atoms(Pick()));
+    auto wrapped = unstable(chain_over_candle(bars, over(Ema(5), *real().into_real()))).into_real();
+    ASSERT_TRUE(wrapped);
+    EXPECT_EQ(*(*wrapped)->update(Snapshot::of_atom({candle, {}, {}})), 12.0);
+    EXPECT_EQ((*wrapped)->readiness().stable_bars(), 1u);
+    EXPECT_EQ(unstable(time_of_bar()).type(), PayloadType::Time);
 }
 
 TEST(Adapter, TakesWhatCanBecomeItsInput) {
