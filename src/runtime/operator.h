@@ -45,7 +45,7 @@ class Operator {
 public:
     virtual ~Operator() = default;
     virtual Maybe<Out> push(Maybe<Ins>... inputs) = 0;
-    // The outputs may lie where the inputs of one source lie.
+    // Real outputs may lie where the inputs of one source lie.
     virtual void push_slice(std::size_t count, const Maybe<Ins>*... inputs, Maybe<Out>* outputs) = 0;
     virtual Maybe<Out> value() const = 0;
     virtual Readiness readiness(Readiness sources) const = 0;
@@ -151,12 +151,21 @@ private:
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
 
+    // Builds an output where it belongs: several reals that pass over the stack cost more than their arithmetic.
+    static void put(Maybe<Out>& output, auto compute) {
+        if constexpr (std::is_trivially_destructible_v<Maybe<Out>>) {
+            new (&output) Maybe<Out>(compute());
+        } else {
+            output = compute();
+        }
+    }
+
     // Whether the output is the new value.
     static bool step(Core& core, Maybe<Out>& output, const Maybe<Ins>&... inputs) {
         if constexpr (requires { core.push(inputs...); }) {
-            output = core.push(inputs...);
+            put(output, [&] { return core.push(inputs...); });
         } else if ((inputs && ...)) {
-            output = core.push(*inputs...);
+            put(output, [&] { return core.push(*inputs...); });
         } else {
             output = {};
             return !keeps_value;

@@ -24,7 +24,7 @@ public:
 
     void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) override {
         if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, outputs);
-        if constexpr (std::is_same_v<std::tuple<Out>, std::tuple<Ins...>>) {
+        if constexpr (std::is_same_v<double(double), Out(Ins...)>) {
             std::get<0>(sources_)->update_slice(inputs, outputs);
             op_->push_slice(inputs.size(), outputs, outputs);
         } else {
