@@ -66,11 +66,15 @@ constexpr auto field_names() {
 }
 
 // Calls visit(field) for each field in order, and stops at the first refusal.
-template <Described T, class Visit>
-Status each_field(Visit visit) {
+template <class Visit, class... Fields>
+Status each_field(const std::tuple<Fields...>& fields, Visit visit) {
     Status status;
-    std::apply([&](const auto&... field) { (void)((status = visit(field)).has_value() && ...); }, T::fields());
+    std::apply([&](const auto&... field) { (void)((status = visit(field)).has_value() && ...); }, fields);
     return status;
+}
+template <Described T>
+Status each_field(auto visit) {
+    return each_field(T::fields(), visit);
 }
 
 // --- saving -----------------------------------------------------------------------------------------------

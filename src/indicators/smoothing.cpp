@@ -23,7 +23,7 @@ struct WilderStateRepr {
     static constexpr const char* name = "struct WilderState";
     static constexpr auto fields() {
         return std::tuple{state("period", &WilderStateRepr::period), state("seen", &WilderStateRepr::seen),
-                          state("sum", &WilderStateRepr::sum), state("value", &WilderStateRepr::value)};
+                          gappy_state("sum", &WilderStateRepr::sum), state("value", &WilderStateRepr::value)};
     }
 };
 
@@ -67,6 +67,8 @@ Status WilderState::load(const Json& saved) {
     WilderStateRepr read;
     if (Status status = torvex::load(saved, read); !status) return status;
     if (Status status = expect_period(read.period, period_); !status) return status;
+    // An average or a seed that was saved when it was not finite is gone: begin again, or it would never come.
+    if (!read.value && (read.seen >= period_ || std::isnan(read.sum))) return clear(), Status{};
     seen_ = read.seen;
     sum_ = read.sum;
     value_ = read.value;

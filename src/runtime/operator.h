@@ -25,7 +25,7 @@
 //     value()       the core keeps its own value; nothing else is saved for it
 //     clear()       what a reset brings back, where that is not a zero in each field
 //     loaded()      called after a load, for what the saved fields leave open
-//     save, load    the core lays out its whole saved state itself
+//     stages()      the fields that are operators over the same sources, and save them in their own states
 #pragma once
 
 #include <functional>
@@ -103,6 +103,12 @@ public:
     }
     void reset() override {
         value_ = {};
+        if constexpr (has_stages) {
+            (void)each_field(Core::stages(), [&](const auto& stage) -> Status {
+                (core_.*stage.member).reset();
+                return {};
+            });
+        }
         if constexpr (requires { core_.clear(); }) {
             core_.clear();
         } else if constexpr (Described<Core>) {
@@ -114,39 +120,29 @@ public:
     }
 
     Json save(SourceStates sources) const override {
-        if constexpr (requires { core_.save(sources, value_); }) {
-            return core_.save(sources, value_);
-        } else {
-            Json::Object state;
-            for (std::size_t i = 0; i < sources.size(); ++i) state.emplace(names[i], sources[i]);
-            if constexpr (Described<Core>) save_fields(core_, state);
-            if constexpr (saves_value) save_value(state);
-            return state;
-        }
+        Json::Object state;
+        save_sources(sources, state);
+        if constexpr (Described<Core>) save_fields(core_, state);
+        if constexpr (saves_value) save_value(state);
+        return state;
     }
     Status load(const Json& saved, const LoadSource& load_source) override {
         if constexpr (requires { requires Core::loads_null; }) {
             if (saved.is_null()) return {};
         }
         if (Status status = expect_state_object(saved); !status) return status;
-        if constexpr (requires { core_.load(saved, load_source, value_); }) {
-            return core_.load(saved, load_source, value_);
-        } else {
-            for (std::size_t i = 0; i < names.size(); ++i) {
-                Status status = load_source(i, saved[names[i]]);
-                if (!status) return within_child(names[i], std::move(status));
-            }
-            if constexpr (Described<Core>) {
-                if (Status status = load_fields(saved, core_); !status) return status;
-            }
-            if constexpr (requires { core_.loaded(); }) core_.loaded();
-            if constexpr (saves_value) return load_value(saved);
-            return {};
+        if (Status status = load_sources(saved, load_source); !status) return status;
+        if constexpr (Described<Core>) {
+            if (Status status = load_fields(saved, core_); !status) return status;
         }
+        if constexpr (requires { core_.loaded(); }) core_.loaded();
+        if constexpr (saves_value) return load_value(saved);
+        return {};
     }
 
 private:
     static constexpr auto names = source_names<Core>();
+    static constexpr bool has_stages = requires { Core::stages(); };
     static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
@@ -171,6 +167,32 @@ private:
             return !keeps_value;
         }
         return true;
+    }
+
+    void save_sources(SourceStates sources, Json::Object& state) const {
+        if constexpr (has_stages) {
+            (void)each_field(Core::stages(), [&](const auto& stage) -> Status {
+                state.emplace(stage.name, (core_.*stage.member).save(sources));
+                return {};
+            });
+        } else {
+            for (std::size_t i = 0; i < sources.size(); ++i) state.emplace(names[i], sources[i]);
+        }
+    }
+    Status load_sources(const Json& saved, const LoadSource& load_source) {
+        if constexpr (has_stages) {
+            return each_field(Core::stages(), [&](const auto& stage) -> Status {
+                Status status = (core_.*stage.member).load(saved[stage.name], load_source);
+                if (!status) return within_child(stage.name, std::move(status));
+                return {};
+            });
+        } else {
+            for (std::size_t i = 0; i < names.size(); ++i) {
+                Status status = load_source(i, saved[names[i]]);
+                if (!status) return within_child(names[i], std::move(status));
+            }
+            return {};
+        }
     }
 
     void save_value(Json::Object& state) const {
@@ -207,6 +229,16 @@ private:
     Core core_;
     Maybe<Out> value_{};
 };
+
+// A core inside another core.
+template <class Core, class Step = typename Core::Step>
+struct StageOf;
+template <class Core, class Out, class... Ins>
+struct StageOf<Core, Out(Ins...)> {
+    using type = CoreOperator<Core, Out, Ins...>;
+};
+template <class Core>
+using Stage = typename StageOf<Core>::type;
 
 // The operator of a core.
 template <class Core, class Out, class... Ins>

@@ -1,0 +1,29 @@
+// Hull moving average: weighted averages over the period and over half of it show where the series is heading,
+// and a third one over its square root smooths what they tell.
+#pragma once
+
+#include "indicators/wma.h"
+
+namespace torvex {
+
+struct Hma {
+    using Step = double(double);
+    Stage<Wma> half, full;
+    WmaState smooth;
+
+    explicit Hma(std::size_t period)
+        : half(Wma(std::max<std::size_t>(period / 2, 1))),
+          full(Wma(period)),
+          smooth(static_cast<std::size_t>(std::round(std::sqrt(period)))) {}
+
+    MaybeReal push(MaybeReal x) {
+        const MaybeReal near = half.push(x), far = full.push(x);
+        return near && far ? smooth.update((*near + *near) - *far) : MaybeReal();
+    }
+    Readiness readiness(Readiness source) const { return full.readiness(source).then(smooth.period() - 1); }
+
+    static constexpr auto stages() { return std::tuple{state("half", &Hma::half), state("full", &Hma::full)}; }
+    static constexpr auto fields() { return std::tuple{state("smooth", &Hma::smooth)}; }
+};
+
+}  // namespace torvex

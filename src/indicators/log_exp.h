@@ -1,0 +1,45 @@
+// The logarithm of a series in any base, and its inverse, the power of that base.
+#pragma once
+
+#include <numbers>
+
+#include "runtime/operator.h"
+
+namespace torvex {
+
+// Whether there are logarithms in this base. Ask before building: Log and Exp take no other.
+inline bool has_logarithms(double base) { return std::isfinite(base) && base > 0.0 && base != 1.0; }
+
+// Nothing where the series is not positive.
+struct Log {
+    using Step = double(double);
+    double base, log_of_base;
+
+    explicit Log(double base = std::numbers::e)
+        : base(base), log_of_base(base == std::numbers::e ? 1.0 : std::log(base)) {
+        ensure(has_logarithms(base), "log base must be a finite positive number distinct from 1.0");
+    }
+
+    MaybeReal push(double x) const { return x > 0.0 ? MaybeReal(std::log(x) / log_of_base) : MaybeReal(); }
+    Readiness readiness(Readiness source) const { return source; }
+    static constexpr auto fields() { return std::tuple{parameter("base", &Log::base)}; }
+};
+
+// Nothing where the power is not finite.
+struct Exp {
+    using Step = double(double);
+    double base;
+
+    explicit Exp(double base = std::numbers::e) : base(base) {
+        ensure(has_logarithms(base), "exp base must be a finite positive number distinct from 1.0");
+    }
+
+    MaybeReal push(double x) const {
+        const double power = base == std::numbers::e ? std::exp(x) : std::pow(base, x);
+        return std::isfinite(power) ? MaybeReal(power) : MaybeReal();
+    }
+    Readiness readiness(Readiness source) const { return source; }
+    static constexpr auto fields() { return std::tuple{parameter("base", &Exp::base)}; }
+};
+
+}  // namespace torvex

@@ -1,0 +1,51 @@
+// Comparisons of two chains of reals within a tolerance. A NaN on either side makes every one of them false,
+// NeOp too.
+#pragma once
+
+#include "indicators/ops/combine.h"
+#include "indicators/tolerance.h"
+
+namespace torvex {
+
+struct Comparison : Combine {
+    using Step = bool(double, double);
+    Tolerance tolerance;
+
+    explicit Comparison(Tolerance tolerance = {}) : tolerance(tolerance) {}
+};
+
+struct GtOp : Comparison {
+    using Comparison::Comparison;
+    bool push(double left, double right) const { return tolerance.is_above(left, right); }
+};
+
+struct GeOp : Comparison {
+    using Comparison::Comparison;
+    bool push(double left, double right) const { return left - right >= -tolerance.deadband(left, right); }
+};
+
+struct LtOp : Comparison {
+    using Comparison::Comparison;
+    bool push(double left, double right) const { return tolerance.is_above(right, left); }
+};
+
+struct LeOp : Comparison {
+    using Comparison::Comparison;
+    bool push(double left, double right) const { return left - right <= tolerance.deadband(left, right); }
+};
+
+struct EqOp : Comparison {
+    using Comparison::Comparison;
+    bool push(double left, double right) const {
+        return std::fabs(left - right) <= tolerance.deadband(left, right);
+    }
+};
+
+struct NeOp : Comparison {
+    using Comparison::Comparison;
+    bool push(double left, double right) const {
+        return std::fabs(left - right) > tolerance.deadband(left, right);
+    }
+};
+
+}  // namespace torvex

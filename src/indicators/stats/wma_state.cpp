@@ -1,0 +1,61 @@
+#include "indicators/stats/wma_state.h"
+
+#include "indicators/stats/saved_window.h"
+
+namespace torvex {
+namespace {
+
+constexpr const char* kZeroPeriod = "WMA period must be greater than zero";
+
+struct WmaStateRepr {
+    std::uint64_t period = 0;
+    std::vector<double> window;
+    double sum = 0.0, weighted = 0.0;
+
+    static constexpr const char* name = "struct WmaStateRepr";
+    static constexpr auto fields() {
+        return std::tuple{state("period", &WmaStateRepr::period), gappy_state("window", &WmaStateRepr::window),
+                          gappy_state("sum", &WmaStateRepr::sum),
+                          gappy_state("weighted", &WmaStateRepr::weighted)};
+    }
+};
+
+std::size_t positive(std::size_t period) {
+    ensure(period > 0, kZeroPeriod);
+    return period;
+}
+
+}  // namespace
+
+WmaState::WmaState(std::size_t period)
+    : window_(positive(period)), total_weight_(static_cast<double>(period * (period + 1) / 2)) {}
+
+WmaState::Sums WmaState::sums_of(std::array<std::span<const double>, 2> runs) {
+    Sums sums;
+    std::size_t weight = 0;
+    for (const auto run : runs) {
+        for (const double value : run) sums = sums.with(value, ++weight);
+    }
+    return sums;
+}
+
+Json WmaState::save() const {
+    return Json::Object{
+        {"period", period()}, {"window", window_.save()}, {"sum", sums_.plain}, {"weighted", sums_.weighted}};
+}
+
+Status WmaState::load(const Json& saved) {
+    WmaStateRepr read;
+    if (Status status = torvex::load(saved, read); !status) return status;
+    if (Status status = expect_window(read.period, read.window.size(), period(), kZeroPeriod); !status) {
+        return status;
+    }
+    window_.clear();
+    for (const double value : read.window) window_.push(value);
+    // Not finite: the sums still carry a sample that is held, or were saved after that sample had left.
+    const bool finite = std::isfinite(read.sum) && std::isfinite(read.weighted);
+    sums_ = finite ? Sums{read.sum, read.weighted} : sums_of(window_.runs());
+    return {};
+}
+
+}  // namespace torvex
