@@ -1,0 +1,43 @@
+#include "indicators/sizing.h"
+
+#include "indicators/atr.h"
+#include "indicators/log_exp.h"
+#include "indicators/lookback.h"
+#include "indicators/ops/arithmetic.h"
+#include "indicators/window_statistics.h"
+#include "runtime/leaves/bar_field.h"
+#include "runtime/leaves/constant.h"
+
+namespace torvex {
+namespace {
+
+Chain<Snapshot, double> constant(double value) { return Value<Snapshot>(value); }
+
+// A volatility within rounding of zero is none: dividing by it would ask for 10^15 times the account.
+struct TargetOverVolatility : DivOp {
+    MaybeReal push(double target, double volatility) const {
+        return volatility < 1e-12 ? MaybeReal() : DivOp::push(target, volatility);
+    }
+};
+
+}  // namespace
+
+Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint64_t period, double risk_frac,
+                                         double atr_multiple) {
+    if (!(risk_frac > 0.0)) return refuse("risk_frac must be > 0");
+    if (!(atr_multiple > 0.0)) return refuse("atr_multiple must be > 0");
+    auto stake = over(MulOp(), over(Field{BarField::close}, source), constant(risk_frac / atr_multiple));
+    return over(DivOp(), std::move(stake), atr(over(CurrentBar{}, std::move(source)), period));
+}
+
+Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double target, std::size_t window,
+                                           double bars_per_year) {
+    if (!(target > 0.0)) return refuse("target_annualized_vol must be > 0");
+    if (!(bars_per_year > 0.0)) return refuse("bars_per_year must be > 0");
+    auto log_returns = over(Diff(1), over(Log(), over(Field{BarField::close}, std::move(source))));
+    auto volatility =
+        over(MulOp(), over(StdDev(window), std::move(log_returns)), constant(std::sqrt(bars_per_year)));
+    return over(TargetOverVolatility(), constant(target), std::move(volatility));
+}
+
+}  // namespace torvex

@@ -1,0 +1,19 @@
+// Recipes for the size of a position, as a fraction of the account.
+#pragma once
+
+#include "runtime/chain.h"
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+// Loses `risk_frac` of the account when the price moves `atr_multiple` average true ranges against the position:
+// risk_frac * close / (atr_multiple * ATR(period)).
+Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint64_t period, double risk_frac,
+                                         double atr_multiple);
+
+// Gives the position the annual volatility `target`:
+// target / (deviation of the last `window` log returns * sqrt(bars_per_year)).
+Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double target, std::size_t window,
+                                           double bars_per_year);
+
+}  // namespace torvex
