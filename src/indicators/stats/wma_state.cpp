@@ -28,7 +28,9 @@ std::size_t positive(std::size_t period) {
 }  // namespace
 
 WmaState::WmaState(std::size_t period)
-    : window_(positive(period)), total_weight_(static_cast<double>(period * (period + 1) / 2)) {}
+    : window_(positive(period)),
+      newest_weight_(static_cast<double>(period)),
+      total_weight_(static_cast<double>(period * (period + 1) / 2)) {}
 
 WmaState::Sums WmaState::sums_of(std::array<std::span<const double>, 2> runs) {
     Sums sums;

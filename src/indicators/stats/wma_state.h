@@ -12,7 +12,7 @@ public:
 
     // The average once `period` samples have been pushed.
     MaybeReal update(double x) {
-        if (!window_.is_full()) {
+        if (!window_.is_full()) [[unlikely]] {
             window_.push(x);
             sums_ = sums_.with(x, window_.size());
             return window_.is_full() ? MaybeReal(sums_.weighted / total_weight_) : MaybeReal();
@@ -20,8 +20,7 @@ public:
         const double oldest = window_.oldest();
         window_.push(x);
         // Taking the plain sum away lowers the weight of every sample by one.
-        sums_ = {(sums_.plain - oldest) + x,
-                 (sums_.weighted - sums_.plain) + static_cast<double>(period()) * x};
+        sums_ = {(sums_.plain - oldest) + x, (sums_.weighted - sums_.plain) + newest_weight_ * x};
         if (!std::isfinite(oldest)) [[unlikely]]
             sums_ = sums_of(window_.runs());
         return sums_.weighted / total_weight_;
@@ -47,7 +46,7 @@ private:
     static Sums sums_of(std::array<std::span<const double>, 2> runs);
 
     Ring<double> window_;
-    double total_weight_;
+    double newest_weight_, total_weight_;
     Sums sums_;
 };
 
