@@ -45,9 +45,9 @@ public:
     virtual double equity() const = 0;  // cash and every position at its price
 
     // --- bars ---
-    // Feeds one bar of several symbols, and gives every fill of that bar in the order of execution.
-    virtual std::vector<Order> advance(std::span<const SymbolBar> bars) = 0;
+    // Feeds one bar of one symbol or of several, and gives every fill of that bar in the order of execution.
     std::vector<Order> update(const Symbol& symbol, const Candle& bar);
+    virtual std::vector<Order> advance(std::span<const SymbolBar> bars) = 0;
 
     // --- market orders ---
     virtual Submission set_position(const Units& target) = 0;

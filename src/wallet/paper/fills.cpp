@@ -30,7 +30,7 @@ std::optional<WalletError> untradable(const Books& books, const Execution& order
     const Quote* quote = books.account.bars.find(order.symbol);
     if (!quote) return WalletError::no_price;
     if (!is_price(order.price)) return WalletError::non_positive_price;
-    const bool is_inside = order.price >= quote->bar.low - 1e-8 && order.price <= quote->bar.high + 1e-8;
+    const bool is_inside = order.price >= quote->bar.low - kTouch && order.price <= quote->bar.high + kTouch;
     return is_inside ? std::nullopt : std::optional(WalletError::price_outside_candle);
 }
 

@@ -27,8 +27,6 @@ Status load_values(const Variant& variant, Pending& pending) {
     return status;
 }
 
-constexpr double kTouch = 1e-8;  // a price this close to a level has reached it
-
 Reached sets_off_stop(bool is_long) { return is_long ? Reached::falling : Reached::rising; }
 Reached sets_off_take_profit(bool is_long) { return sets_off_stop(!is_long); }
 

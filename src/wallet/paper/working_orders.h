@@ -46,6 +46,8 @@ struct Pending : std::variant<TargetOrder, SizedOrder> {
 
 // --- resting orders, filled when a bar trades through their level ---
 
+inline constexpr double kTouch = 1e-8;  // a price this close to a level has reached it
+
 enum class Reached { falling, rising };
 
 // What an order that rests at a level pays on a bar that reaches it: the level, or the open where the bar opened

@@ -1,3 +1,4 @@
+#include "allocations.h"
 #include "paper.h"
 
 namespace torvex {
@@ -300,6 +301,29 @@ TEST(Advance, TakesTheLastOfASymbolsBars) {
     wallet.set(btc, Side::buy, Size::units(3));
     EXPECT_EQ(told(advance(wallet, {{btc, flat(100)}, {btc, flat(110)}})), "buy 1 BTC at 110, market 1");
     EXPECT_EQ(wallet.carry_coverage()->wanted, 1);
+}
+
+TEST(Advance, AllocatesNothingWithoutFills) {
+    PaperWallet wallet = wallet_with(1e6, {.maintenance_margin = 0.1});
+    std::vector<SymbolBar> bars;
+    for (int i = 0; i < 100; ++i) {
+        const Symbol symbol(std::to_string(i));
+        wallet.set_costs_for(symbol, {.carry = FundingRate{}});
+        hold(wallet, symbol, 1, 100);
+        wallet.set_stop(symbol, 90, Size::units(1));
+        wallet.set_limit(symbol, Side::buy, Size::units(2), 90);
+        bars.push_back({symbol, flat(100)});
+    }
+    const Atom atom = funding(0.001, 1);
+    const auto feed = [&] {
+        for (const SymbolBar& bar : bars) wallet.observe(bar.symbol, atom);
+        wallet.advance(bars);
+        return wallet.equity();
+    };
+    feed();
+    const std::size_t before = allocations();
+    for (int i = 0; i < 10; ++i) feed();
+    EXPECT_EQ(allocations(), before);
 }
 
 }  // namespace

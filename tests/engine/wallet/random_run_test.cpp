@@ -1,0 +1,159 @@
+// Long runs of random orders on random bars. After every bar a ledger of its own accounts for the cash, and a second
+// wallet that was saved and loaded again and again must not differ from the first in a single bit.
+#include <map>
+#include <random>
+
+#include "paper.h"
+
+namespace torvex {
+namespace {
+
+class Market {
+public:
+    explicit Market(std::uint64_t seed) : random_(seed) {}
+
+    double uniform(double low, double high) { return std::uniform_real_distribution(low, high)(random_); }
+    bool chance(double probability) { return uniform(0, 1) < probability; }
+    std::size_t below(std::size_t count) { return random_() % count; }
+
+    // The next bar of most symbols, in any order.
+    std::vector<SymbolBar> bars() {
+        std::vector<SymbolBar> bars;
+        for (auto& [symbol, price] : prices_) {
+            if (chance(0.1)) continue;
+            const double open = price * uniform(0.98, 1.02), close = open * uniform(0.95, 1.05);
+            const double high = std::max(open, close) * uniform(1, 1.03),
+                         low = std::min(open, close) * uniform(0.97, 1);
+            bars.push_back({symbol, {open, high, low, close, uniform(0, 1e4)}});
+            price = close;
+        }
+        std::ranges::shuffle(bars, random_);
+        return bars;
+    }
+    const Symbol& symbol() { return prices_[below(prices_.size())].first; }
+    double price_near(const Wallet& wallet, const Symbol& symbol) {
+        return wallet.price(symbol).value_or(100) * uniform(0.93, 1.07);
+    }
+
+private:
+    std::mt19937_64 random_;
+    std::vector<std::pair<Symbol, double>> prices_{
+        {btc, 100}, {eth, 50}, {sol, 20}, {Symbol("ADA"), 1}, {Symbol("XRP"), 2}};
+};
+
+// One order or another, the same for all the wallets.
+void submit(Market& market, std::span<PaperWallet* const> wallets) {
+    const Symbol symbol = market.symbol();
+    const double price = market.price_near(*wallets[0], symbol), held = wallets[0]->position(symbol).units;
+    const Side side = market.chance(0.5) ? Side::buy : Side::sell;
+    const Size sizes[] = {
+        Size::units(market.uniform(0, 1000) / price), Size::funds_fraction(market.uniform(0, 1)),
+        Size::value_fraction(market.uniform(0, 1.5)), Size::position_fraction(market.uniform(0, 2))};
+    const Size size = sizes[market.below(4)];
+    const std::size_t action = market.below(12);
+    const OrderId id{market.below(4000)};
+    for (PaperWallet* wallet : wallets) {
+        if (action < 4) wallet->set(symbol, side, size);
+        if (action == 4) wallet->set_position({symbol, held * 0.5});
+        if (action == 5) wallet->close(symbol);
+        if (action == 6 || action == 7) wallet->set_stop(symbol, price, size);
+        if (action == 8) wallet->set_take_profit(symbol, price, size);
+        if (action == 9 || action == 10) wallet->set_limit(symbol, side, size, price);
+        if (action == 11) wallet->cancel(id);
+    }
+}
+
+// The cash and the positions that the fills, the carry and the interest must leave behind.
+struct Ledger {
+    double cash;
+    std::map<Symbol, double> positions;
+
+    void charge(std::span<const SymbolBar> bars, const PaperSettings& settings, double yearly_carry) {
+        const double year = *settings.bar_year_fraction,
+                     interest = std::max(-cash, 0.0) * settings.margin_rate * year;
+        for (const SymbolBar& bar : bars) {
+            cash -= std::fabs(positions[bar.symbol]) * bar.bar.open * yearly_carry * year;
+        }
+        cash -= interest;
+    }
+    void book(const Order& fill) {
+        cash -= fill.signed_units() * fill.price + fill.commission;
+        positions[fill.symbol] += fill.signed_units();
+    }
+};
+
+struct Run {
+    const char* name;
+    PaperSettings settings;
+};
+class RandomRun : public testing::TestWithParam<Run> {};
+
+TEST_P(RandomRun, KeepsItsBooksAndNeverNoticesThatItWasSaved) {
+    const PaperSettings& settings = GetParam().settings;
+    const double carry = 0.05;
+    const TradingCosts costs{PercentageCommission{0.001}, FixedBpsSpread{5},
+                             VolumeParticipationSlippage{0.1, 0.5, 2.0}, AnnualRate{carry, {}, {}}};
+    const auto opened = [&] {
+        PaperWallet wallet = wallet_with(10'000, settings);
+        for (const char* symbol : {"BTC", "ETH", "SOL", "ADA", "XRP"})
+            wallet.set_costs_for(Symbol(symbol), costs);
+        return wallet;
+    };
+    Market market(7);
+    PaperWallet steady = opened(), resumed = opened();
+    PaperWallet* const both[] = {&steady, &resumed};
+    Ledger ledger{10'000, {}};
+    std::size_t fills = 0, fitted = 0;
+
+    for (int number = 0; number < 5'000; ++number) {
+        SCOPED_TRACE(number);
+        const std::vector<SymbolBar> bars = market.bars();
+        ledger.charge(bars, settings, carry);
+        const std::vector<Order> filled = steady.advance(bars);
+        ASSERT_EQ(told(resumed.advance(bars)), told(filled));
+        for (const Order& fill : filled) {
+            ledger.book(fill);
+            fitted += fill.requested_units > fill.units;
+        }
+        fills += filled.size();
+
+        double worth = ledger.cash;
+        for (const auto& [symbol, units] : ledger.positions) {
+            ASSERT_NEAR(steady.position(symbol).units, units, 1e-6);
+            worth += units * steady.price(symbol).value_or(0);
+        }
+        ASSERT_NEAR(steady.funds(), ledger.cash, 1e-5);
+        ASSERT_NEAR(steady.equity(), worth, 1e-5);
+        ledger.cash = steady.funds();  // so that roundings don't add up
+        if (worth < 5'000) {
+            for (PaperWallet* wallet : both) wallet->adjust_funds(10'000);
+            ledger.cash += 10'000;
+        }
+
+        for (std::size_t orders = market.below(4); orders > 0; --orders) submit(market, both);
+        const std::string state = steady.snapshot_state().write();
+        ASSERT_EQ(resumed.snapshot_state().write(), state);
+        ASSERT_EQ(refusals(resumed), refusals(steady));
+        if (market.chance(0.2)) {
+            resumed = opened();
+            ASSERT_TRUE(resumed.restore_state(*parse_json(state)));
+        }
+    }
+    EXPECT_GT(fills, 2'000);
+    EXPECT_GT(fitted, 100);
+}
+
+const Run runs[] = {
+    {"cash", {.bar_year_fraction = 0.001}},
+    {"margin",
+     {.leverage = 3,
+      .max_gross = 2,
+      .margin_rate = 0.1,
+      .maintenance_margin = 0.4,
+      .bar_year_fraction = 0.001}},
+};
+INSTANTIATE_TEST_SUITE_P(Accounts, RandomRun, testing::ValuesIn(runs),
+                         [](const auto& run) { return run.param.name; });
+
+}  // namespace
+}  // namespace torvex
