@@ -102,12 +102,15 @@ Fitted shrunk(const Books& books, const Execution& order, const RestOfBook& rest
     return fitted;
 }
 
+// One or two steps are enough unless the order is so large for its bar that its own slippage decides.
+constexpr int kFittingSteps = 64;
+
 // Shrinks the order until the account can carry it with its costs, which depend on its size.
 Fitted fit_to_account(const Books& books, Execution order, const RestOfBook& rest) {
     const double position = books.account.position(order.symbol);
     const bool only_sells = order.target <= position && std::fabs(order.target) <= std::fabs(position);
     std::optional<WalletError> error;
-    for (int step = 0; step < 8 && order.target != 0.0 && !only_sells; ++step) {
+    for (int step = 0; step < kFittingSteps && order.target != 0.0 && !only_sells; ++step) {
         const Fitted next = shrunk(books, order, rest);
         if (!next.error) break;
         const bool has_settled = std::fabs(order.target - next.target) <= tolerance(order.target);

@@ -118,6 +118,17 @@ TEST(SharesOfTheAccount, TellWhatWasAskedFor) {
     EXPECT_DOUBLE_EQ(filled.commission, 9.9);
 }
 
+TEST(SharesOfTheAccount, FitAThinBarToo) {
+    PaperWallet wallet(1000);
+    wallet.set_costs_for(btc, {.slippage = VolumeParticipationSlippage{0.1, 0.5, 1.0}});
+    wallet.update(btc, flat(100));
+    wallet.set(btc, Side::sell, Size::value_fraction(2));
+    const auto fills = wallet.update(btc, {100, 100, 100, 100, 1});
+    EXPECT_EQ(refusals(wallet), "");
+    ASSERT_EQ(fills.size(), 1);
+    EXPECT_NEAR(fills[0].units * fills[0].price, 1000, 1e-4);
+}
+
 TEST(Costs, MoveThePriceAgainstTheTraderButNotOfLimits) {
     PaperWallet wallet(1000);
     const TradingCosts costs{.spread = FixedAbsoluteSpread{2}, .slippage = FixedBpsSlippage{100, 2.0}};
