@@ -49,12 +49,7 @@ std::optional<std::string> type_of_key(const SchemaPtr& schema, Arguments& argum
     return text_of_type(schema->type_of_key(arguments.take<std::string_view>()));
 }
 int contains(PyObject* self, PyObject* key) {
-    try {
-        return (*Shared<SchemaPtr>(self))->index_of(text_of(key)).has_value();
-    } catch (const PythonError&) {
-        note_argument("key");
-        throw;
-    }
+    return (*Shared<SchemaPtr>(self))->index_of(argument_as<std::string_view>(key, "key")).has_value();
 }
 std::string write(const SchemaPtr& schema) {
     std::vector<std::string> columns = column_texts(*schema);

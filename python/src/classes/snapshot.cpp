@@ -72,14 +72,8 @@ PyObject* get_item(PyObject* self, PyObject* key) {
 int set_item(PyObject* self, PyObject* key, PyObject* value) {
     if (!value) raise(PyExc_NotImplementedError, "can't delete item");
     const Exclusive<Snapshot> snapshot(self);
-    std::optional<Atom> atom;
-    try {
-        atom = From<Atom>::convert(value);
-    } catch (const PythonError&) {
-        note_argument("atom");
-        throw;
-    }
-    (*snapshot).assign(coerce_selector(key), std::move(*atom));
+    Atom atom = argument_as<Atom>(value, "atom");
+    (*snapshot).assign(coerce_selector(key), std::move(atom));
     return 0;
 }
 int contains(PyObject* self, PyObject* key) {
@@ -119,14 +113,12 @@ Snapshot extract_snapshot(PyObject* sample, const SharedSymbol& shared) {
 Ref rebuild_snapshot(Arguments& arguments) {
     Snapshot snapshot;
     const Ref iterator = Ref::owned(PyObject_GetIter(arguments.take_object()));
-    while (PyObject* next = PyIter_Next(iterator.get())) {
-        const Ref item = Ref::owned(next);
+    while (const Ref item = next_item(iterator)) {
         const Ref key = Ref::owned(PySequence_GetItem(item.get(), 0));
         const Atom atom = From<Atom>::convert(Ref::owned(PySequence_GetItem(item.get(), 1)).get());
         Selector selector = coerce_selector(key.get());
         snapshot.push(std::move(selector.symbol), std::move(selector.stream), atom);
     }
-    if (PyErr_Occurred()) throw PythonError();
     return to_python(snapshot);
 }
 

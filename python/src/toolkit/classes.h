@@ -9,11 +9,13 @@
 //         .slots = {repr<write>()},
 //     };
 //
-// Methods are functions of the value: `const T&` shares the object for the call, `T&` takes it alone. A call that
-// comes back into an object that is in use raises instead of reading half a change.
+// Methods are functions of the value: `const T&` shares the object for the call, `T&` takes it alone. Members of
+// the value serve as well: property<&Candle::open>("open"). A call that comes back into an object that is in use
+// raises instead of reading half a change.
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <new>
 
 #include "toolkit/convert.h"
@@ -156,8 +158,7 @@ struct To<T> {
 
 // --- arguments --------------------------------------------------------------------------------------------
 
-// Reads the arguments of a call one by one, in the order of the signature. A failed conversion keeps its own
-// error and gets a note that names the argument.
+// Reads the arguments of a call one by one, in the order of the signature.
 class Arguments : public BoundArguments {
 public:
     using BoundArguments::BoundArguments;
@@ -165,12 +166,7 @@ public:
     template <class T>
     T take() {
         const std::size_t position = next_++;
-        try {
-            return From<T>::convert((*this)[position]);
-        } catch (const PythonError&) {
-            note_argument(signature().parameters()[position].name);
-            throw;
-        }
+        return argument_as<T>((*this)[position], signature().parameters()[position].name);
     }
     // For a parameter whose default the signature writes as "...".
     template <class T>
@@ -216,6 +212,16 @@ struct MethodOf<R (*)(T&, Rest...)> {
     using Value = T;
     using Use = Exclusive<T>;
 };
+template <class Member, class T>
+struct MethodOf<Member T::*> {
+    using Value = T;
+    using Use = Shared<T>;
+};
+template <class R, class T>
+struct MethodOf<R (T::*)()> {
+    using Value = T;
+    using Use = Exclusive<T>;
+};
 
 template <Name name, Name parameters, auto function>
 PyObject* call_method(PyObject* self, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
@@ -228,7 +234,7 @@ PyObject* call_method(PyObject* self, PyObject* const* values, Py_ssize_t count,
         if constexpr (requires { function(*use, arguments); }) {
             return function(*use, arguments);
         } else {
-            return function(*use);
+            return std::invoke(function, *use);
         }
     });
 }
@@ -253,6 +259,21 @@ PyObject* call_function(PyObject*, PyObject* const* values, Py_ssize_t count, Py
     return returned([&] { return build(arguments); });
 }
 
+// A function of a class that builds one of its values: Size.units(3).
+template <Name name, Name parameters, auto build>
+PyObject* call_builder(PyObject*, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
+    using Value = decltype(build(std::declval<Arguments&>()));
+    static const Signature signature(fill("{}.{}", class_row<Value>().name, name.text), parameters.text);
+    Arguments arguments(signature, values, count, keywords);
+    return returned([&] { return build(arguments); });
+}
+
+template <Name name, Name parameters, auto build>
+PyMethodDef builder(std::string_view prose) {
+    return {name.text, as_c_function(&Boundary<call_builder<name, parameters, build>>::call),
+            METH_FASTCALL | METH_KEYWORDS | METH_STATIC, documented(name.text, parameters.text, prose)};
+}
+
 // A function of the module.
 template <Name name, Name parameters, auto build>
 PyMethodDef function(const char* prose) {
@@ -263,12 +284,26 @@ PyMethodDef function(const char* prose) {
 template <auto read>
 PyObject* call_getter(PyObject* self, void*) {
     const Shared<typename MethodOf<decltype(read)>::Value> use(self);
-    return returned([&] { return read(*use); });
+    return returned([&] { return std::invoke(read, *use); });
 }
 
 template <auto read>
 PyGetSetDef property(const char* name, const char* prose = nullptr) {
     return {name, &Boundary<call_getter<read>>::call, nullptr, prose, nullptr};
+}
+
+template <auto write>
+int call_setter(PyObject* self, PyObject* value, void*) {
+    if (!value) raise(PyExc_AttributeError, "can't delete attribute");
+    const typename MethodOf<decltype(write)>::Use use(self);
+    write(*use, value);
+    return 0;
+}
+
+// A property that can be set; `write` is given the new value as it came.
+template <auto read, auto write>
+PyGetSetDef property(const char* name, const char* prose) {
+    return {name, &Boundary<call_getter<read>>::call, &Boundary<call_setter<write>>::call, prose, nullptr};
 }
 
 // --- slots ------------------------------------------------------------------------------------------------

@@ -44,13 +44,25 @@ std::int64_t From<std::int64_t>::convert(PyObject* object) {
     return value;
 }
 
+Ref next_item(const Ref& iterator) {
+    PyObject* item = PyIter_Next(iterator.get());
+    if (!item) return PyErr_Occurred() ? throw PythonError() : Ref();
+    return Ref::owned(item);
+}
+
+Entries From<Entries>::convert(PyObject* object) {
+    if (!PyDict_Check(object)) raise_not_instance(object, "dict");
+    // Asked of dict itself: a subclass may answer otherwise.
+    static PyObject* const items = attribute(reinterpret_cast<PyObject*>(&PyDict_Type), "items").release();
+    return {Ref::owned(PyObject_GetIter(call(items, Ref::to(object)).get()))};
+}
+
 std::vector<Ref> items_of(PyObject* sequence) {
     if (is_text(sequence)) raise(PyExc_TypeError, "Can't extract `str` to `Vec`");
     if (!PySequence_Check(sequence)) raise_not_instance(sequence, "Sequence");
     const Ref iterator = Ref::owned(PyObject_GetIter(sequence));
     std::vector<Ref> items;
-    while (PyObject* item = PyIter_Next(iterator.get())) items.push_back(Ref::owned(item));
-    if (PyErr_Occurred()) throw PythonError();
+    while (Ref item = next_item(iterator)) items.push_back(std::move(item));
     return items;
 }
 

@@ -29,6 +29,17 @@ std::string type_name_of(PyObject* object);
 template <class T>
 struct From;
 
+// A failed conversion keeps its own error and gets a note that names the argument.
+template <class T>
+T argument_as(PyObject* object, std::string_view name) {
+    try {
+        return From<T>::convert(object);
+    } catch (const PythonError&) {
+        note_argument(name);
+        throw;
+    }
+}
+
 template <>
 struct From<PyObject*> {
     static PyObject* convert(PyObject* object) { return object; }
@@ -57,6 +68,19 @@ struct From<std::optional<T>> {
         return From<T>::convert(object);
     }
 };
+
+// The next of the items that an iterator gives; null after the last.
+Ref next_item(const Ref& iterator);
+
+// The entries of a dict as (key, value) tuples, one at a time. The next one raises if the dict was changed.
+struct Entries {
+    Ref iterator;
+};
+template <>
+struct From<Entries> {
+    static Entries convert(PyObject* object);
+};
+
 // Any sequence but a str, read by iterating it once.
 std::vector<Ref> items_of(PyObject* sequence);
 template <class T>

@@ -41,7 +41,7 @@ Signature::Signature(std::string function, std::string_view parameters) : functi
         const auto equals = written.find('=');
         const bool required = equals == std::string_view::npos;
         parameters_.push_back({std::string(written.substr(0, equals)), required, keyword_only,
-                               required ? Ref() : literal(written.substr(equals + 1))});
+                               required ? nullptr : literal(written.substr(equals + 1)).release()});
         positional_ += !keyword_only;
     }
     ensure(parameters_.size() <= BoundArguments::most, "a function has more parameters than a call can bind");
@@ -108,7 +108,7 @@ void BoundArguments::fill_omitted() {
     for (std::size_t i = 0; i < parameters.size(); ++i) {
         if (values_[i]) continue;
         if (parameters[i].required) raise_missing(parameters[i].keyword_only);
-        values_[i] = parameters[i].omitted.get();
+        values_[i] = parameters[i].omitted;
     }
 }
 

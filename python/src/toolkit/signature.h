@@ -17,7 +17,9 @@ public:
         std::string name;
         bool required;
         bool keyword_only;
-        Ref omitted;  // what an omitted argument is; null where the text says "...", and the function decides
+        // What an omitted argument is; null where the text says "...", and the function decides. Kept for good, for
+        // signatures outlive the interpreter.
+        PyObject* omitted;
     };
 
     Signature(std::string function, std::string_view parameters);
