@@ -1,5 +1,6 @@
 // The module: everything that Python sees of torvex, registered in one order.
 #include "registry.h"
+#include "wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {
@@ -22,8 +23,7 @@ struct ConstantRow {
 constexpr ConstantRow kConstants[] = {
     {"DEFAULT_TOLERANCE_ABS", 1e-12},
     {"DEFAULT_TOLERANCE_REL", 1e-9},
-    {"MATERIALLY_FITTED",
-     0.99},  // below this share of its size, an order was materially cut to fit the account
+    {"MATERIALLY_FITTED", kMateriallyFitted},
 };
 
 constexpr std::pair<const char*, ErrorClass> kErrors[] = {{"TorvexError", ErrorClass::TorvexError},
@@ -35,6 +35,7 @@ int execute(PyObject* module) {
     for (const RegisteredClass& entry : registered_classes()) {
         add(module, entry.row().name, Ref::to(reinterpret_cast<PyObject*>(entry.type())));
     }
+    add(module, "Wallet", wallet_protocol());
     add(module, "__version__", to_python("0.98.0"));
     for (const auto& [name, which] : kErrors) add(module, name, Ref::to(error_class(which)));
     for (const auto& [name, value] : kConstants) add(module, name, to_python(value));

@@ -2,6 +2,7 @@
 
 #include "classes/market.h"
 #include "constructors/constructors.h"
+#include "wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {
@@ -13,7 +14,8 @@ constexpr RegisteredClass row() {
 
 constexpr RegisteredClass kClasses[] = {
     row<Candle>(),    row<SchemaPtr>(), row<OpenSchema>(), row<OverlayInfo>(), row<Atom>(),
-    row<Frequency>(), row<Selector>(),  row<Snapshot>(),   row<AnySource>(),
+    row<Frequency>(), row<Selector>(),  row<Snapshot>(),   row<AnySource>(),   row<PaperWallet>(),
+    row<Order>(),     row<Size>(),      row<CostConfig>(),
 };
 
 }  // namespace
@@ -29,6 +31,9 @@ std::span<PyMethodDef> registered_functions() {
         function<"ema", "source, period", ema>("Exponential moving average of `source` over `period`."),
         function<"_rebuild_schema", "keys, types", rebuild_schema>("How pickle rebuilds a `Schema`."),
         function<"_rebuild_snapshot", "items", rebuild_snapshot>("How pickle rebuilds a `Snapshot`."),
+        function<"_rebuild_size", "kind, value", rebuild_size>("How pickle rebuilds a `Size`."),
+        function<"_rebuild_order", "symbol, side, units, price, kind, id, commission, requested_units",
+                 rebuild_order>("How pickle rebuilds an `Order`."),
     };
     return functions;
 }

@@ -44,6 +44,9 @@ struct OrderId {
     Status load(const Json& saved) { return load_count(saved, number, "u64"); }
 };
 
+// An order that traded less than this share of its size was materially cut to fit the account.
+inline constexpr double kMateriallyFitted = 0.99;
+
 // One executed fill.
 struct Order {
     Symbol symbol;
@@ -56,6 +59,8 @@ struct Order {
     double requested_units;  // what would have traded had the order not been fitted to the account
 
     double signed_units() const { return toward(side, units); }
+    double fill_ratio() const { return requested_units > 0.0 ? units / requested_units : 1.0; }
+    bool is_materially_fitted() const { return fill_ratio() < kMateriallyFitted; }
 };
 
 enum class WalletError : std::uint8_t {

@@ -1,0 +1,69 @@
+#include "toolkit/json.h"
+
+#include "base/text.h"
+#include "toolkit/convert.h"
+
+namespace torvex::python {
+namespace {
+
+// No document nests as deeply, and every walk over the value can bear it.
+constexpr int kDeepest = 256;
+
+template <class T>
+std::optional<T> converted(PyObject* object) {
+    try {
+        return From<T>::convert(object);
+    } catch (const PythonError&) {
+        discard_exception();
+        return std::nullopt;
+    }
+}
+
+Ref iterator_over(PyObject* object) {
+    PyObject* iterator = PyObject_GetIter(object);
+    if (!iterator) return discard_exception(), Ref();
+    return Ref::owned(iterator);
+}
+
+Json json_of(PyObject* object, int levels);
+
+Json object_of_dict(PyObject* dict, int levels) {
+    Json::Object members;
+    const auto entries = From<Entries>::convert(dict);
+    while (const Ref entry = next_item(entries.iterator)) {
+        PyObject* key = PyTuple_GetItem(entry.get(), 0);
+        if (!is_text(key)) raise(PyExc_TypeError, "dict keys must be strings when converting to JSON");
+        members.insert_or_assign(std::string(text_of(key)), json_of(PyTuple_GetItem(entry.get(), 1), levels));
+    }
+    return members;
+}
+
+Json list_of(const Ref& iterator, int levels) {
+    Json::List items;
+    while (const Ref item = next_item(iterator)) items.push_back(json_of(item.get(), levels));
+    return items;
+}
+
+// `levels` is how many more lists and objects may hold each other.
+Json json_of(PyObject* object, int levels) {
+    if (object == Py_None) return {};
+    const Ref type = Ref::owned(PyType_GetName(Py_TYPE(object)));
+    // Before the integers: True is no 1. Newer booleans of numpy carry the same name.
+    if (text_of(type.get()) == "bool") return checked(PyObject_IsTrue(object)) == 1;
+    if (const auto integer = converted<std::int64_t>(object)) return *integer;
+    if (const auto real = converted<double>(object)) return *real;
+    if (is_text(object)) return text_of(object);
+    if (levels == 0) {
+        raise(PyExc_ValueError,
+              "cannot convert Python value to JSON: it is nested too deeply or contains itself");
+    }
+    if (PyDict_Check(object)) return object_of_dict(object, levels - 1);
+    if (const Ref iterator = iterator_over(object)) return list_of(iterator, levels - 1);
+    raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", text_of(type.get())));
+}
+
+}  // namespace
+
+Json py_to_json(PyObject* object) { return json_of(object, kDeepest); }
+
+}  // namespace torvex::python

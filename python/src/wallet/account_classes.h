@@ -1,0 +1,55 @@
+// The Python classes of accounts, orders and trading costs, and the ways in which callers may write an argument.
+#pragma once
+
+#include "spec/costs/cost_config.h"
+#include "toolkit/classes.h"
+#include "wallet/paper/paper_wallet.h"
+
+namespace torvex::python {
+
+template <>
+const ClassRow& class_row<PaperWallet>();
+template <>
+const ClassRow& class_row<Order>();
+template <>
+const ClassRow& class_row<Size>();
+template <>
+const ClassRow& class_row<CostConfig>();
+
+Ref rebuild_order(Arguments& arguments);
+Ref rebuild_size(Arguments& arguments);
+
+// The abstract class that every account is an instance of.
+Ref wallet_protocol();
+
+// --- arguments --------------------------------------------------------------------------------------------
+
+template <>
+struct From<Symbol> {
+    static Symbol convert(PyObject* object) { return Symbol(text_of(object)); }
+};
+
+// The text with its ASCII capitals made small.
+std::string lower_case(std::string_view text);
+
+// A Candle, or a price that is the whole bar.
+Candle coerce_bar(PyObject* value);
+// "buy" or "long", "sell" or "short".
+Side parse_side(std::string_view text);
+// A Size, or a number of units.
+Size coerce_size(PyObject* value);
+// A TradingCostsConfig, the dict of one, or None for no costs.
+CostConfig coerce_cost_config(PyObject* value);
+
+// --- answers ----------------------------------------------------------------------------------------------
+
+// What a wallet answers to an operation: None where it is accepted, a WalletError where it is refused.
+template <class T>
+struct To<std::expected<T, WalletError>> {
+    static Ref convert(const std::expected<T, WalletError>& answer) {
+        if (!answer) raise(error_class(ErrorClass::WalletError), text(answer.error()));
+        return none();
+    }
+};
+
+}  // namespace torvex::python

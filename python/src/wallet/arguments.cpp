@@ -1,0 +1,37 @@
+#include "classes/market.h"
+#include "wallet/account_classes.h"
+
+namespace torvex::python {
+
+std::string lower_case(std::string_view text) {
+    std::string lower(text);
+    for (char& letter : lower) {
+        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+    }
+    return lower;
+}
+
+Candle coerce_bar(PyObject* value) {
+    if (is_instance<Candle>(value)) return *Shared<Candle>(value);
+    const auto price = From<double>::convert(value);
+    return {price, price, price, price, 0.0};
+}
+
+Side parse_side(std::string_view text) {
+    const std::string word = lower_case(text);
+    if (word == "buy" || word == "long") return Side::buy;
+    if (word == "sell" || word == "short") return Side::sell;
+    raise(PyExc_ValueError, "side must be 'buy' or 'sell'");
+}
+
+Size coerce_size(PyObject* value) {
+    if (is_instance<Size>(value)) return *Shared<Size>(value);
+    try {
+        return Size::units(From<double>::convert(value));
+    } catch (const PythonError&) {
+        discard_exception();
+        raise(PyExc_TypeError, "size must be a number of units or a Size");
+    }
+}
+
+}  // namespace torvex::python

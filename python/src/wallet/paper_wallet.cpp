@@ -1,0 +1,234 @@
+#include <set>
+
+#include "classes/market.h"
+#include "wallet/account_classes.h"
+
+namespace torvex::python {
+namespace {
+
+PaperWallet make(Arguments& arguments) {
+    const auto funds = arguments.take<double>();
+    PaperSettings settings;
+    settings.quote_ccy = arguments.take<std::optional<std::string>>();
+    settings.leverage = arguments.take<double>();
+    settings.max_gross = arguments.take<std::optional<double>>();
+    settings.margin_rate = arguments.take<double>();
+    settings.maintenance_margin = arguments.take<std::optional<double>>();
+    value_or_raise(settings.check());  // a bad number is reported before a bad cadence
+    if (PyObject* cadence = arguments.take_object(); cadence != Py_None) {
+        settings.bar_year_fraction = year_fraction(coerce_frequency(cadence));
+    }
+    return value_or_raise(PaperWallet::create(funds, std::move(settings)));
+}
+
+// --- bars -------------------------------------------------------------------------------------------------
+
+std::vector<Order> update(PaperWallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    return wallet.update(symbol, coerce_bar(arguments.take_object()));
+}
+std::vector<Order> advance(PaperWallet& wallet, Arguments& arguments) {
+    const auto entries = arguments.take<Entries>();
+    std::vector<SymbolBar> bars;
+    while (const Ref entry = next_item(entries.iterator)) {
+        const auto symbol = From<Symbol>::convert(PyTuple_GetItem(entry.get(), 0));
+        bars.push_back({symbol, coerce_bar(PyTuple_GetItem(entry.get(), 1))});
+    }
+    return wallet.advance(bars);
+}
+void observe(PaperWallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    wallet.observe(symbol, *arguments.take<Shared<Atom>>());
+}
+
+// --- orders -----------------------------------------------------------------------------------------------
+
+Submission set(PaperWallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    const Side side = parse_side(arguments.take<std::string_view>());
+    return wallet.set(symbol, side, coerce_size(arguments.take_object()));
+}
+Submission set_position(PaperWallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    return wallet.set_position({symbol, arguments.take<double>()});
+}
+Submission set_limit(PaperWallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    const auto side_text = arguments.take<std::string_view>();
+    PyObject* size = arguments.take_object();
+    const auto limit = arguments.take<double>();
+    const Side side = parse_side(side_text);
+    return wallet.set_limit(symbol, side, coerce_size(size), limit);
+}
+template <auto submit>
+Submission set_leg(PaperWallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    const auto trigger = arguments.take<double>();
+    const auto size = arguments.take<std::optional<Size>>();
+    return (wallet.*submit)(symbol, trigger, size.value_or(Size::position_fraction(1.0)));
+}
+Refusable cancel(PaperWallet& wallet, Arguments& arguments) {
+    return wallet.cancel({arguments.take<std::uint64_t>()});
+}
+// An operation that is given a symbol alone.
+template <auto operation>
+auto on_symbol(PaperWallet& wallet, Arguments& arguments) {
+    return (wallet.*operation)(arguments.take<Symbol>());
+}
+
+// --- the account ------------------------------------------------------------------------------------------
+
+double position(const PaperWallet& wallet, Arguments& arguments) {
+    return wallet.position(arguments.take<Symbol>()).units;
+}
+std::optional<double> price(const PaperWallet& wallet, Arguments& arguments) {
+    return wallet.price(arguments.take<Symbol>());
+}
+std::optional<double> leverage(const PaperWallet& wallet, Arguments& arguments) {
+    return wallet.leverage(arguments.take<Symbol>());
+}
+Ref positions(const PaperWallet& wallet) {
+    Ref units_by_symbol = Ref::owned(PyDict_New());
+    for (const auto& [symbol, units] : wallet.positions()) {
+        checked(PyDict_SetItem(units_by_symbol.get(), to_python(symbol.str()).get(), to_python(units).get()));
+    }
+    return units_by_symbol;
+}
+Ref carry_coverage(const PaperWallet& wallet) {
+    const CarryCoverage coverage = *wallet.carry_coverage();
+    return tuple_of(coverage.wanted, coverage.seen);
+}
+std::vector<std::string> data_sources(const PaperWallet& wallet) { return wallet.data_sources(); }
+std::vector<Order> poll_fills(PaperWallet& wallet) { return wallet.poll_fills(); }
+Refusable adjust_funds(PaperWallet& wallet, Arguments& arguments) {
+    return wallet.adjust_funds(arguments.take<double>());
+}
+template <auto setting>
+auto read_setting(const PaperWallet& wallet) {
+    return wallet.settings().*setting;
+}
+
+// --- costs, saved state and logs --------------------------------------------------------------------------
+
+// Everything is read before the first symbol is given its costs, so that a mistake changes none of them.
+void set_costs(PaperWallet& wallet, const std::vector<Symbol>& symbols, Arguments& arguments) {
+    const CostConfig config = coerce_cost_config(arguments.take_object());
+    std::optional<std::string> interval;
+    if (PyObject* freq = arguments.take_object(); freq != Py_None) interval = coerce_stream(freq).str();
+    for (const Symbol& symbol : symbols) wallet.set_costs_for(symbol, config.resolve(symbol.str(), interval));
+}
+void set_costs_for(PaperWallet& wallet, Arguments& arguments) {
+    set_costs(wallet, {arguments.take<Symbol>()}, arguments);
+}
+void set_costs_for_all(PaperWallet& wallet, Arguments& arguments) {
+    const auto symbols = arguments.take<std::vector<Symbol>>();
+    std::set<Symbol> seen;
+    for (const Symbol& symbol : symbols) {
+        if (seen.insert(symbol).second) continue;
+        raise(PyExc_ValueError,
+              fill("set_costs_for_all: symbol {} appears more than once", quoted(symbol.str())));
+    }
+    if (!symbols.empty()) set_costs(wallet, symbols, arguments);
+}
+
+std::string snapshot_state(const PaperWallet& wallet) { return wallet.snapshot_state().write(); }
+void restore_state(PaperWallet& wallet, Arguments& arguments) {
+    const auto state = parse_json(arguments.take<std::string_view>());
+    if (!state) raise(PyExc_ValueError, fill("parsing wallet state: {}", state.error().text()));
+    const Status status = wallet.restore_state(*state);
+    if (!status) raise(PyExc_ValueError, fill("restoring wallet state: {}", status.error().text()));
+}
+
+void set_retention(PaperWallet& wallet, PyObject* entries) {
+    wallet.set_retention(argument_as<std::optional<std::uint64_t>>(entries, "entries"));
+}
+
+}  // namespace
+
+template <>
+const ClassRow& class_row<PaperWallet>() {
+    static const ClassRow row = {
+        .name = "PaperWallet",
+        .doc =
+            "A simulated account: cash, positions, working orders and a blotter.\n\n"
+            "Feed each bar with `update` or `advance`, and submit orders between bars. Market orders fill at the\n"
+            "open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n\n"
+            "    wallet = PaperWallet(10_000.0)\n"
+            "    wallet.update(\"BTC\", 100.0)\n"
+            "    wallet.set(\"BTC\", \"buy\", Size.value_frac(0.5))\n"
+            "    filled = wallet.update(\"BTC\", 101.0)\n\n"
+            "`leverage` multiplies orders that are sized as a share of the account, and `max_gross` limits the\n"
+            "exposure as a multiple of equity. `margin_rate` is a year's interest on borrowed cash, which needs\n"
+            "`bar_freq` where bars carry no time. Below `maintenance_margin`, the ratio of equity to exposure, the\n"
+            "account closes everything.",
+        .constructor = constructor<"funds, *, quote_ccy=None, leverage=1.0, max_gross=None, margin_rate=0.0, "
+                                   "maintenance_margin=None, bar_freq=None",
+                                   make>(),
+        .methods =
+            {
+                method<"update", "symbol, bar", update>(
+                    "Feed one bar, a `Candle` or a price. Gives the orders that filled on it."),
+                method<"advance", "bars", advance>(
+                    "Feed one bar of several symbols, as a dict. Gives the orders that filled on it."),
+                method<"observe", "symbol, atom", observe>(
+                    "Read a symbol's carry rate and time from its atom, before its bar is fed."),
+                method<"set", "symbol, side, size", set>(
+                    "Target a position of `size` on this side, at the next open."),
+                method<"set_position", "symbol, target", set_position>(
+                    "Target a position in signed units, at the next open."),
+                method<"close", "symbol", on_symbol<&PaperWallet::close>>("Target no position."),
+                method<"set_stop", "symbol, trigger, size=None", set_leg<&PaperWallet::set_stop>>(
+                    "Rest a stop for the position, or for the part that `size` says."),
+                method<"set_take_profit", "symbol, trigger, size=None", set_leg<&PaperWallet::set_take_profit>>(
+                    "Rest a take-profit for the position, or for the part that `size` says."),
+                method<"set_limit", "symbol, side, size, limit", set_limit>(
+                    "Rest an order that trades at `limit` or better."),
+                method<"cancel", "id", cancel>(
+                    "Drop the working order with this id. An unknown id does nothing."),
+                method<"cancel_limit", "symbol", on_symbol<&PaperWallet::cancel_limit>>(
+                    "Drop the symbol's limit order."),
+                method<"cancel_protective", "symbol", on_symbol<&PaperWallet::cancel_protective>>(
+                    "Drop the symbol's stop and take-profit."),
+                method<"adjust_funds", "delta", adjust_funds>("Deposit cash, or withdraw it."),
+                method<"reset", "", &PaperWallet::reset>(
+                    "Back to the initial funds, with nothing held or working. Settings and costs stay."),
+                method<"poll_fills", "", poll_fills>("The fills that no bar reported: none on paper."),
+                method<"orders", "", &PaperWallet::orders>("The filled orders, oldest first."),
+                method<"position", "symbol", position>("The units held, negative for a short."),
+                method<"price", "symbol", price>("The last close that was fed, or None."),
+                method<"positions", "", positions>("The units held of each symbol, as a new dict."),
+                method<"leverage", "symbol", leverage>("The exposure allowed, as a multiple of equity."),
+                method<"carry_coverage", "", carry_coverage>(
+                    "On how many bars a carry rate was wanted, and on how many of them there was one."),
+                method<"set_costs_for", "symbol, costs, freq=None", set_costs_for>(
+                    "Charge a symbol's coming fills by a `TradingCostsConfig` or its dict; None makes them free."),
+                method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
+                    "The same for several symbols: all of them, or none where something is wrong."),
+                method<"snapshot_state", "", snapshot_state>(
+                    "The account as JSON text, without its settings, costs and blotter."),
+                method<"restore_state", "state", restore_state>(
+                    "Continue from the text of `snapshot_state`. A refused text changes nothing."),
+            },
+        .properties =
+            {
+                property<&PaperWallet::funds>("funds", "The cash; negative where some is borrowed."),
+                property<&PaperWallet::equity>("equity", "The cash and every position at its last close."),
+                property<&PaperWallet::can_short>("can_short", "Always True."),
+                property<&PaperWallet::quote_ccy>("quote_ccy", "The name of the cash, or None."),
+                property<data_sources>("data_sources", "Always empty: any data will do."),
+                property<&PaperWallet::deployment>("deployment", "The constructor's `leverage`."),
+                property<read_setting<&PaperSettings::margin_rate>>("margin_rate",
+                                                                    "A year's interest on borrowed cash."),
+                property<read_setting<&PaperSettings::maintenance_margin>>(
+                    "maintenance_margin",
+                    "The ratio of equity to exposure below which all is closed, or None."),
+                property<read_setting<&PaperSettings::bar_year_fraction>>(
+                    "bar_year_fraction", "The part of a year that a bar of `bar_freq` spans, or None."),
+                property<&PaperWallet::retention, set_retention>(
+                    "retention", "How many orders the blotter keeps at least; None keeps them all."),
+            },
+    };
+    return row;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,62 @@
+#include "toolkit/json.h"
+#include "wallet/account_classes.h"
+
+namespace torvex::python {
+namespace {
+
+CostConfig read_dict(PyObject* dict, std::string_view place) {
+    CostConfig config;
+    const Json document = value_or_raise(normalize_cost_dict(py_to_json(dict)));
+    if (const Status status = load(document, config); !status) {
+        raise(error_class(ErrorClass::SpecError), fill("{}: {}", place, status.error().text()));
+    }
+    return config;
+}
+
+CostConfig make(Arguments& arguments) {
+    PyObject* mapping = arguments.take_object();
+    return mapping == Py_None ? CostConfig() : read_dict(mapping, "invalid TradingCostsConfig");
+}
+
+std::string write(const CostConfig& config) {
+    std::size_t overrides = 0;
+    bool has_default = false;
+    const auto count = [&](const auto& leg) {
+        overrides += leg.by_symbol.size() + leg.by_interval.size() + leg.scoped.size();
+        has_default |= leg.default_model.has_value();
+    };
+    count(config.commission);
+    count(config.spread);
+    count(config.slippage);
+    count(config.carry);
+    if (overrides == 0 && !has_default) return "TradingCostsConfig(<zero-cost>)";
+    return fill("TradingCostsConfig(scoped={}, defaults={})", overrides, has_default ? "true" : "false");
+}
+
+}  // namespace
+
+CostConfig coerce_cost_config(PyObject* value) {
+    if (value == Py_None) return {};
+    if (is_instance<CostConfig>(value)) return *Shared<CostConfig>(value);
+    return read_dict(value, "invalid `costs=` dict");
+}
+
+template <>
+const ClassRow& class_row<CostConfig>() {
+    static const ClassRow row = {
+        .name = "TradingCostsConfig",
+        .doc =
+            "What trading costs, read once and used for any number of wallets and runs.\n\n"
+            "The dict has up to four legs: `commission`, `spread`, `slippage` and `carry`. A leg is one model, or\n"
+            "a dict of the `default` model and those for some symbols and bar intervals:\n\n"
+            "    TradingCostsConfig({\n"
+            "        \"commission\": {\"percentage\": {\"rate\": 0.001}},\n"
+            "        \"spread\": {\"default\": {\"bps\": {\"bps\": 2}}, \"by_symbol\": {\"BTC\": \"none\"}},\n"
+            "    })",
+        .constructor = constructor<"mapping=None", make>(),
+        .slots = {repr<write>()},
+    };
+    return row;
+}
+
+}  // namespace torvex::python
