@@ -24,7 +24,8 @@ average = sma(close(), 20)
 
 blotter, equity = [], []
 for day, bar in enumerate(bars()):
-    blotter += [(day, order, wallet.equity) for order in wallet.update("GOLD", bar)]  # orders fill at the open
+    # Yesterday's order fills at today's open.
+    blotter += [(day, order, wallet.equity) for order in wallet.update("GOLD", bar)]
     equity.append(wallet.equity)
     mean = average.update(bar)
     if mean is None:

@@ -88,7 +88,8 @@ def test_a_new_wallet():
 
     wallet = PaperWallet(-5, leverage=3, max_gross=2, quote_ccy="USD", bar_freq="4h")
     assert (wallet.funds, wallet.deployment, wallet.leverage("BTC"), wallet.quote_ccy) == (-5, 3, 2, "USD")
-    assert wallet.bar_year_fraction == PaperWallet(0, bar_freq=Frequency("4h")).bar_year_fraction == 14400 / 3.15576e7
+    assert wallet.bar_year_fraction == 14400 / 3.15576e7
+    assert PaperWallet(0, bar_freq=Frequency("4h")).bar_year_fraction == wallet.bar_year_fraction
 
 
 @pytest.mark.parametrize(
@@ -247,13 +248,14 @@ def test_a_restored_account_continues_alike():
     one.set_stop("BTC", 95)
     one.set_limit("BTC", "sell", 1, 110)
     text = one.snapshot_state()
-    keys = ["bars", "funds", "initial_funds", "last_bar_time", "limits", "next_id", "pending", "positions", "protective"]
-    assert list(json.loads(text)) == keys and " " not in text
+    keys = "bars funds initial_funds last_bar_time limits next_id pending positions protective"
+    assert " ".join(json.loads(text)) == keys and " " not in text
 
     other = PaperWallet(5, leverage=2)
     other.restore_state(text)
     assert other.snapshot_state() == text and other.deployment == 2
-    assert [repr(order) for order in other.update("BTC", 90)] == [repr(order) for order in one.update("BTC", 90)] != []
+    filled = repr(one.update("BTC", 90))
+    assert "stop" in filled and repr(other.update("BTC", 90)) == filled
     assert other.funds == one.funds
 
 

@@ -6,8 +6,8 @@
 
 namespace torvex::python {
 
-// Numbers stay whole or real as they are; what can only be iterated becomes a list, and a real that is not finite
-// null. Raises for anything else, and for data that contains itself.
+// Numbers stay whole or real as they are; what can only be iterated becomes a list, and a real that is not
+// finite null. Raises for anything else, and for data that contains itself.
 Json py_to_json(PyObject* object);
 
 }  // namespace torvex::python

@@ -17,8 +17,8 @@ public:
         std::string name;
         bool required;
         bool keyword_only;
-        // What an omitted argument is; null where the text says "...", and the function decides. Kept for good, for
-        // signatures outlive the interpreter.
+        // What an omitted argument is; null where the text says "...", and the function decides. Kept for good,
+        // for signatures outlive the interpreter.
         PyObject* omitted;
     };
 

@@ -1,4 +1,4 @@
-// The Python classes of accounts, orders and trading costs, and the ways in which callers may write an argument.
+// The Python classes of accounts, orders and trading costs, and the ways in which callers may write arguments.
 #pragma once
 
 #include "spec/costs/cost_config.h"

@@ -63,8 +63,8 @@ const ClassRow& class_row<Order>() {
         .name = "Order",
         .doc =
             "A filled order. Its `units` are positive; `side` says which way it traded.\n\n"
-            "Wallets produce orders, and a stored blotter is turned back into them by hand. Only `symbol`, `side`,\n"
-            "`units` and `price` are required:\n\n"
+            "Wallets produce orders, and a stored blotter is turned back into them by hand. Only `symbol`,\n"
+            "`side`, `units` and `price` are required:\n\n"
             "    order = Order(\"BTC\", \"buy\", 0.5, 64000.0)\n"
             "    trades = metrics.reconstruct_trades([Fill(bar=0, order=order)])",
         .constructor = constructor<"symbol, side, units, price, *, kind=\"market\", id=0, commission=0.0, "

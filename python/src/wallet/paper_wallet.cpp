@@ -151,16 +151,16 @@ const ClassRow& class_row<PaperWallet>() {
         .name = "PaperWallet",
         .doc =
             "A simulated account: cash, positions, working orders and a blotter.\n\n"
-            "Feed each bar with `update` or `advance`, and submit orders between bars. Market orders fill at the\n"
-            "open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n\n"
+            "Feed each bar with `update` or `advance`, and submit orders between bars. Market orders fill at\n"
+            "the open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n\n"
             "    wallet = PaperWallet(10_000.0)\n"
             "    wallet.update(\"BTC\", 100.0)\n"
             "    wallet.set(\"BTC\", \"buy\", Size.value_frac(0.5))\n"
             "    filled = wallet.update(\"BTC\", 101.0)\n\n"
-            "`leverage` multiplies orders that are sized as a share of the account, and `max_gross` limits the\n"
-            "exposure as a multiple of equity. `margin_rate` is a year's interest on borrowed cash, which needs\n"
-            "`bar_freq` where bars carry no time. Below `maintenance_margin`, the ratio of equity to exposure, the\n"
-            "account closes everything.",
+            "`leverage` multiplies orders that are sized as a share of the account, and `max_gross` limits\n"
+            "the exposure as a multiple of equity. `margin_rate` is a year's interest on borrowed cash, which\n"
+            "needs `bar_freq` where bars carry no time. Below `maintenance_margin`, the ratio of equity to\n"
+            "exposure, the account closes everything.",
         .constructor = constructor<"funds, *, quote_ccy=None, leverage=1.0, max_gross=None, margin_rate=0.0, "
                                    "maintenance_margin=None, bar_freq=None",
                                    make>(),
@@ -201,7 +201,7 @@ const ClassRow& class_row<PaperWallet>() {
                 method<"carry_coverage", "", carry_coverage>(
                     "On how many bars a carry rate was wanted, and on how many of them there was one."),
                 method<"set_costs_for", "symbol, costs, freq=None", set_costs_for>(
-                    "Charge a symbol's coming fills by a `TradingCostsConfig` or its dict; None makes them free."),
+                    "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free."),
                 method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
                     "The same for several symbols: all of them, or none where something is wrong."),
                 method<"snapshot_state", "", snapshot_state>(

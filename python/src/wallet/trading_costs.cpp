@@ -47,11 +47,12 @@ const ClassRow& class_row<CostConfig>() {
         .name = "TradingCostsConfig",
         .doc =
             "What trading costs, read once and used for any number of wallets and runs.\n\n"
-            "The dict has up to four legs: `commission`, `spread`, `slippage` and `carry`. A leg is one model, or\n"
-            "a dict of the `default` model and those for some symbols and bar intervals:\n\n"
+            "The dict has up to four legs: `commission`, `spread`, `slippage` and `carry`. A leg is one model,\n"
+            "or a dict of the `default` model and those for some symbols and bar intervals:\n\n"
             "    TradingCostsConfig({\n"
             "        \"commission\": {\"percentage\": {\"rate\": 0.001}},\n"
-            "        \"spread\": {\"default\": {\"bps\": {\"bps\": 2}}, \"by_symbol\": {\"BTC\": \"none\"}},\n"
+            "        \"spread\": {\"default\": {\"bps\": {\"bps\": 2}},\n"
+            "                   \"by_symbol\": {\"BTC\": \"none\"}},\n"
             "    })",
         .constructor = constructor<"mapping=None", make>(),
         .slots = {repr<write>()},
