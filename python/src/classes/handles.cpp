@@ -1,4 +1,4 @@
-#include "classes/handles.h"
+#include "classes/indicator_operators.h"
 
 namespace torvex::python {
 
@@ -28,6 +28,13 @@ double extract_sample<double>(PyObject* sample) {
         raise(PyExc_TypeError, "this indicator consumes a value stream; pass a float");
     }
     return value;
+}
+
+double take_base(Arguments& arguments, std::string_view function) {
+    const double base = arguments.take_or<double>(std::numbers::e);
+    if (has_logarithms(base)) return base;
+    raise(PyExc_ValueError,
+          fill("{} base must be a finite positive number distinct from 1.0, got {}", function, base));
 }
 
 }  // namespace torvex::python

@@ -1,13 +1,52 @@
-// The Python classes of indicator chains, and what their arguments have in common.
+// The Python classes of indicator chains, and what they have in common.
 #pragma once
 
 #include "carriers/carrier.h"
 #include "classes/market.h"
+#include "runtime/component.h"
 
 namespace torvex::python {
 
+// The names of the lines that a multi-output indicator gives, in their order.
+using LineNames = std::span<const char* const>;
+
+struct AnyMulti {
+    LineNames names;
+    Carrier<Lines> chain;
+};
+
+// One multi whose lines are read as indicators of their own.
+struct AnySharedMulti {
+    template <class In>
+    using Cell = std::shared_ptr<SharedCell<In>>;
+
+    LineNames names;
+    std::variant<Cell<Candle>, Cell<Atom>, Cell<double>, Cell<Snapshot>> cell;
+};
+
+// A source of atoms with its latest sample, which lends the atom that is its value.
+struct AtomSource {
+    AnyAtomSource chain;
+    std::variant<std::monostate, Atom, Snapshot> sample = {};
+};
+
+template <>
+const ClassRow& class_row<AtomSource>();
 template <>
 const ClassRow& class_row<AnySource>();
+template <>
+const ClassRow& class_row<AnySignal>();
+template <>
+const ClassRow& class_row<AnyStrSource>();
+template <>
+const ClassRow& class_row<AnyMulti>();
+template <>
+const ClassRow& class_row<AnySharedMulti>();
+
+template <>
+struct To<Carrier<double>> {
+    static Ref convert(const Carrier<double>& chain) { return to_python(AnySource(chain)); }
+};
 
 // The other operand of an operator: an Indicator or a number.
 AnySource coerce_operand(PyObject* value);
@@ -15,25 +54,19 @@ AnySource coerce_operand(PyObject* value);
 // One sample for a chain, as its root takes it.
 template <class In>
 In extract_sample(PyObject* sample);
+template <>
+Atom extract_sample<Atom>(PyObject* sample);
+template <>
+double extract_sample<double>(PyObject* sample);
+template <>
+Snapshot extract_sample<Snapshot>(PyObject* sample);
 
-// The readiness of a handle; a constant is ready from the start.
-template <class Out, class... Constant>
-Readiness readiness(const Carrier<Out, Constant...>& handle) {
-    return std::visit(
-        [](const auto& held) {
-            if constexpr (requires { held->readiness(); }) {
-                return held->readiness();
-            } else {
-                return Readiness{};
-            }
-        },
-        handle);
-}
+// --- stepping and reading ---------------------------------------------------------------------------------
 
 // Steps a handle with a sample. An atom without a candle does not step a chain over candles, and gives nothing; a
 // constant only checks the sample.
 template <class Out, class... Constant>
-Maybe<Out> update(Carrier<Out, Constant...>& handle, PyObject* sample) {
+Maybe<Out> step(Carrier<Out, Constant...>& handle, PyObject* sample) {
     return std::visit(
         [&]<class Held>(Held& held) -> Maybe<Out> {
             if constexpr (std::is_same_v<Held, Out>) {
@@ -50,7 +83,7 @@ Maybe<Out> update(Carrier<Out, Constant...>& handle, PyObject* sample) {
 }
 
 template <class Out, class... Constant>
-Maybe<Out> value(const Carrier<Out, Constant...>& handle) {
+Maybe<Out> current(const Carrier<Out, Constant...>& handle) {
     return std::visit(
         []<class Held>(const Held& held) -> Maybe<Out> {
             if constexpr (std::is_same_v<Held, Out>) {
@@ -62,20 +95,58 @@ Maybe<Out> value(const Carrier<Out, Constant...>& handle) {
         handle);
 }
 
-template <class Out, class... Constant>
-void reset(Carrier<Out, Constant...>& handle) {
+template <class... Carried>
+const Carrier<Carried...>& chain_of(const Carrier<Carried...>& handle) {
+    return handle;
+}
+inline const Carrier<Lines>& chain_of(const AnyMulti& handle) { return handle.chain; }
+inline const AnyAtomSource& chain_of(const AtomSource& handle) { return handle.chain; }
+
+// A constant is ready from the start.
+template <class Handle>
+Readiness readiness(const Handle& handle) {
+    return std::visit(
+        [](const auto& held) {
+            if constexpr (requires { held->readiness(); }) {
+                return held->readiness();
+            } else {
+                return Readiness{};
+            }
+        },
+        chain_of(handle));
+}
+template <class Handle>
+std::uint64_t warm_up_bars(const Handle& handle) {
+    return readiness(handle).warm_up_bars;
+}
+template <class Handle>
+std::uint64_t unstable_bars(const Handle& handle) {
+    return readiness(handle).unstable_bars;
+}
+template <class Handle>
+std::uint64_t stable_bars(const Handle& handle) {
+    return readiness(handle).stable_bars();
+}
+template <class Handle>
+void reset(Handle& handle) {
     std::visit(
-        [](auto& held) {
+        [](const auto& held) {
             if constexpr (requires { held->reset(); }) held->reset();
         },
-        handle);
+        chain_of(handle));
 }
 
-// The hash of an object that is compared by identity: its address.
-template <class T>
-Py_hash_t identity_hash(PyObject* self) {
-    const Shared<T> handle(self);
-    return static_cast<Py_hash_t>(reinterpret_cast<std::uintptr_t>(&*handle));
+// The methods that every handle with a chain has, after its own.
+template <class Handle>
+std::vector<PyMethodDef> handle_methods(std::vector<PyMethodDef> own) {
+    own.insert(
+        own.end(),
+        {method<"warm_up_bars", "", warm_up_bars<Handle>>("How many samples it takes until the first value."),
+         method<"unstable_bars", "", unstable_bars<Handle>>(
+             "How many more it takes until the start no longer shows."),
+         method<"stable_bars", "", stable_bars<Handle>>("`warm_up_bars()` and `unstable_bars()` together."),
+         method<"reset", "", reset<Handle>>("Back to the state before the first sample.")});
+    return own;
 }
 
 }  // namespace torvex::python

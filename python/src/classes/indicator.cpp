@@ -1,21 +1,22 @@
-#include "classes/handles.h"
+#include "classes/indicator_operators.h"
 #include "feed/feed.h"
 
 namespace torvex::python {
 namespace {
 
-MaybeReal step(AnySource& self, Arguments& arguments) { return update(self, arguments.take_object()); }
+MaybeReal update(AnySource& self, Arguments& arguments) { return step(self, arguments.take_object()); }
 Ref run(AnySource& self, Arguments& arguments) { return feed(self, arguments.take_object()); }
-MaybeReal current(const AnySource& self) { return value(self); }
-bool is_ready(const AnySource& self) { return value(self).has_value(); }
-std::uint64_t warm_up_bars(const AnySource& self) { return readiness(self).warm_up_bars; }
-std::uint64_t unstable_bars(const AnySource& self) { return readiness(self).unstable_bars; }
-std::uint64_t stable_bars(const AnySource& self) { return readiness(self).stable_bars(); }
-void start_afresh(AnySource& self) { reset(self); }
+MaybeReal value(const AnySource& self) { return current(self); }
+bool is_ready(const AnySource& self) { return current(self).has_value(); }
 
 std::string write(const AnySource& self) {
-    const MaybeReal current = value(self);
-    return fill("Indicator(value={})", current ? plain(*current) : "None");
+    const MaybeReal value = current(self);
+    return fill("Indicator(value={})", value ? plain(*value) : "None");
+}
+
+Py_hash_t hash(PyObject* self) {
+    const Shared<AnySource> handle(self);
+    return static_cast<Py_hash_t>(reinterpret_cast<std::uintptr_t>(&*handle));
 }
 
 }  // namespace
@@ -26,21 +27,63 @@ const ClassRow& class_row<AnySource>() {
         .name = "Indicator",
         .doc =
             "A streaming indicator with real values.\n\n"
-            "Feed it one sample a bar with `update()` or a whole series with `feed()`. Handles combine with each\n"
-            "other and with numbers into new ones; none of them is ever changed by that.",
-        .methods =
-            {method<"update", "sample", step>(
-                 "Step by one sample; returns the new value, or None while there is none."),
-             method<"feed", "data", run>(
-                 "Step through a whole series; returns one value a row, in the library that the input came from."),
-             method<"value", "", current>("The current value, or None."),
-             method<"is_ready", "", is_ready>("Whether there is a value."),
-             method<"warm_up_bars", "", warm_up_bars>("How many samples it takes until the first value."),
-             method<"unstable_bars", "", unstable_bars>(
-                 "How many more it takes until the start no longer shows."),
-             method<"stable_bars", "", stable_bars>("`warm_up_bars()` and `unstable_bars()` together."),
-             method<"reset", "", start_afresh>("Back to the state before the first sample.")},
-        .slots = {repr<write>(), slot<identity_hash<AnySource>>(Py_tp_hash)},
+            "Feed it one sample a bar with `update()`, or a whole series with `feed()`. Indicators combine with each\n"
+            "other and with numbers into new ones: `(close() - sma(close(), 20)) / stddev(close(), 20) > 2`. A handle\n"
+            "is never changed by what is built from it.",
+        .methods = handle_methods<AnySource>({
+            method<"update", "sample", update>(
+                "Step by one sample; returns its value, or None while there is none."),
+            method<"feed", "data", run>(
+                "Step through a whole series; returns one value a row, in the library that the input came from."),
+            method<"value", "", value>("The current value, or None."),
+            method<"is_ready", "", is_ready>("Whether there is a value."),
+            method<"gt", "other, epsilon=None", compare<GtOp>>("Whether this is above `other`."),
+            method<"lt", "other, epsilon=None", compare<LtOp>>("Whether this is below `other`."),
+            method<"ge", "other, epsilon=None", compare<GeOp>>("Whether this is above `other` or equal to it."),
+            method<"le", "other, epsilon=None", compare<LeOp>>("Whether this is below `other` or equal to it."),
+            method<"eq", "other, epsilon=None", compare<EqOp>>("Whether the two are equal."),
+            method<"ne", "other, epsilon=None", compare<NeOp>>("Whether the two differ."),
+            method<"above", "level", compare_with_level<GtOp>>("Whether this is above a number."),
+            method<"below", "level", compare_with_level<LtOp>>("Whether this is below a number."),
+            method<"changed", "", transform<Change<double>>>(
+                "Whether the value differs from that of the bar before."),
+            method<"crosses_above", "other, epsilon=None", crosses_above>(
+                "The bar on which this rises above `other`."),
+            method<"crosses_below", "other, epsilon=None", crosses_below>(
+                "The bar on which this falls below `other`."),
+            method<"add", "other", combine<AddOp>>("This plus `other`."),
+            method<"sub", "other", combine<SubOp>>("This minus `other`."),
+            method<"mul", "other", combine<MulOp>>("This times `other`."),
+            method<"div", "other", combine<DivOp>>("This divided by `other`; no value where that is 0."),
+            method<"pow", "other", combine<PowOp>>(
+                "This to the power of `other`; no value where that is not finite."),
+            method<"max", "other", combine<MaxOp>>("The larger of the two."),
+            method<"min", "other", combine<MinOp>>("The smaller of the two."),
+            method<"clamp", "lower, upper", clamp>("This, held between two bounds."),
+            method<"abs", "", transform<Abs>>("The absolute value."),
+            method<"sign", "", transform<Sign>>("1 above zero, -1 below, 0 at zero."),
+            method<"sqrt", "", transform<Sqrt>>("The square root; no value below zero."),
+            method<"tanh", "", transform<Tanh>>("The hyperbolic tangent."),
+            method<"sigmoid", "", transform<Sigmoid>>("1 / (1 + e**-x)."),
+            method<"cum_sum", "", transform<CumSum>>("The sum of all values since the first."),
+            method<"cum_max", "", transform<CumMax>>("The largest value since the first."),
+            method<"cum_min", "", transform<CumMin>>("The smallest value since the first."),
+            method<"lag", "period=1", look_back<Lag>>("The value `period` bars back."),
+            method<"diff", "period=1", look_back<Diff>>("The change over `period` bars."),
+            method<"ratio", "period=1", look_back<Ratio>>("The value divided by that of `period` bars back."),
+            method<"roc", "period=1", look_back<Roc>>("The change over `period` bars in percent."),
+            method<"rolling_max", "period", roll<RollingMax>>("The largest of the last `period` values."),
+            method<"rolling_min", "period", roll<RollingMin>>("The smallest of the last `period` values."),
+            method<"log", "base=...", log_of>(
+                "The logarithm, natural unless a base is given; no value at or below zero."),
+            method<"exp", "base=...", exp_of>("`base` to the power of this; e unless a base is given."),
+            method<"unstable", "", unstable>("The same values, declared stable as soon as there are any."),
+        }),
+        .slots = {repr<write>(), slot<hash>(Py_tp_hash), slot<compare_operands>(Py_tp_richcompare),
+                  slot<combine_operands<AddOp>>(Py_nb_add), slot<combine_operands<SubOp>>(Py_nb_subtract),
+                  slot<combine_operands<MulOp>>(Py_nb_multiply),
+                  slot<combine_operands<DivOp>>(Py_nb_true_divide), slot<power>(Py_nb_power),
+                  slot<absolute>(Py_nb_absolute)},
     };
     return row;
 }

@@ -1,23 +1,52 @@
-#include "constructors/constructors.h"
-#include "constructors/periods.h"
+// Moving averages, MACD, logarithms and powers.
+#include "classes/indicator_operators.h"
+#include "constructors/families.h"
+#include "constructors/over_period.h"
 #include "indicators/ema.h"
+#include "indicators/hma.h"
+#include "indicators/macd.h"
+#include "indicators/rma.h"
 #include "indicators/sma.h"
+#include "indicators/wma.h"
 
 namespace torvex::python {
 namespace {
 
-// The many constructors that take a source and a period.
-template <class Core>
-AnySource over_period(Arguments& arguments) {
+AnyMulti macd(Arguments& arguments) {
     auto source = arguments.take<AnySource>();
-    const auto period = arguments.take<std::uint64_t>();
-    check_periods({period});
-    return over_handles(Core(period), std::move(source));
+    const auto fast = arguments.take<std::uint64_t>(), slow = arguments.take<std::uint64_t>(),
+               signal = arguments.take<std::uint64_t>();
+    check_periods({fast, slow, signal});
+    return multi<Macd>(over_handles(Macd(fast, slow, signal), lifted(std::move(source))));
 }
+
+AnySource log(Arguments& arguments) { return log_of(arguments.take<AnySource>(), arguments); }
+AnySource exp(Arguments& arguments) { return exp_of(arguments.take<AnySource>(), arguments); }
 
 }  // namespace
 
-AnySource sma(Arguments& arguments) { return over_period<Sma>(arguments); }
-AnySource ema(Arguments& arguments) { return over_period<Ema>(arguments); }
+Functions average_functions() {
+    return {
+        function<"sma", "source, period", over_period<Sma>>("Simple moving average of `source` over `period`."),
+        function<"ema", "source, period", over_period<Ema>>(
+            "Exponential moving average of `source` over `period`."),
+        function<"rma", "source, period", over_period<Rma>>(
+            "Wilder (running) moving average of `source` over `period`."),
+        function<"wma", "source, period", over_period<Wma>>(
+            "Weighted moving average of `source` over `period`."),
+        function<"hma", "source, period", over_period<Hma>>("Hull moving average of `source` over `period`."),
+        function<"macd", "source, fast_period=12, slow_period=26, signal_period=9", macd>(
+            "MACD of `source`: {macd, signal, histogram}."),
+        function<"log", "source, base=...", log>(
+            "Logarithm of `source` in `base` (defaults to natural log, `e`). Emits\n"
+            "`None` on samples where the source's output is non-positive. Raises\n"
+            "`ValueError` if `base` is not a finite positive number distinct from `1.0`."),
+        function<"exp", "source, base=...", exp>(
+            "Exponential of `source` in `base` — `base^x`, the inverse of `log`\n"
+            "(defaults to the natural exponential, `e`). Emits `None` on samples whose\n"
+            "result overflows the finite range. Raises `ValueError` if `base` is not a\n"
+            "finite positive number distinct from `1.0`."),
+    };
+}
 
 }  // namespace torvex::python

@@ -57,4 +57,44 @@ Ref feed(AnySignal& handle, PyObject* data) {
         });
 }
 
+// One array holds all lines, one after the other: a single allocation is much quicker to get than several.
+Ref feed(AnyMulti& handle, PyObject* data) {
+    const OutputKind kind(data);
+    const Ref numpy = kind.is_plain() ? import_if_there("numpy") : import("numpy");
+    const std::size_t lines = handle.names.size();
+    std::optional<NumpyArray> array;
+    std::vector<double> listed;  // in place of the array where numpy is not installed
+    double* values = nullptr;
+    std::size_t rows = 0;
+    feed_rows(
+        handle.chain, data,
+        [&](std::size_t count) {
+            rows = count;
+            if (numpy) {
+                array.emplace(numpy, tuple_of(lines, rows), "float64");
+                values = array->data<double>(2, 'd');
+            } else {
+                listed.resize(lines * rows);
+                values = listed.data();
+            }
+        },
+        [&](std::size_t at, std::span<const std::optional<Lines>> outputs) {
+            for (std::size_t line = 0; line < lines; ++line) {
+                std::ranges::transform(outputs, values + line * rows + at, [&](const auto& output) {
+                    return output ? (*output)[line] : std::numeric_limits<double>::quiet_NaN();
+                });
+            }
+        });
+
+    const Ref columns = Ref::owned(PyDict_New());
+    for (std::size_t line = 0; line < lines; ++line) {
+        const auto first = listed.begin() + static_cast<std::ptrdiff_t>(line * rows);
+        const Ref column =
+            numpy ? Ref::owned(PySequence_GetItem(array->array().get(), static_cast<Py_ssize_t>(line)))
+                  : to_python(std::vector<double>(first, first + static_cast<std::ptrdiff_t>(rows)));
+        checked(PyDict_SetItemString(columns.get(), handle.names[line], column.get()));
+    }
+    return kind.frame(columns);
+}
+
 }  // namespace torvex::python

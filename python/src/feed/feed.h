@@ -1,7 +1,7 @@
 // Runs a handle over a whole input.
 #pragma once
 
-#include "carriers/carrier.h"
+#include "classes/handles.h"
 #include "feed/input.h"
 #include "feed/output.h"
 
@@ -36,5 +36,6 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
 
 Ref feed(AnySource& handle, PyObject* data);
 Ref feed(AnySignal& handle, PyObject* data);
+Ref feed(AnyMulti& handle, PyObject* data);
 
 }  // namespace torvex::python

@@ -200,6 +200,11 @@ PyObject* returned(Action action) {
     }
 }
 
+// A signature holds Python objects. It is never destroyed, because the interpreter is gone when statics are.
+inline const Signature& signature_of(std::string function, std::string_view parameters) {
+    return *new Signature(std::move(function), parameters);
+}
+
 template <class Function>
 struct MethodOf;
 template <class R, class T, class... Rest>
@@ -226,8 +231,8 @@ struct MethodOf<R (T::*)()> {
 template <Name name, Name parameters, auto function>
 PyObject* call_method(PyObject* self, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
     using Method = MethodOf<decltype(function)>;
-    static const Signature signature(fill("{}.{}", class_row<typename Method::Value>().name, name.text),
-                                     parameters.text);
+    static const Signature& signature =
+        signature_of(fill("{}.{}", class_row<typename Method::Value>().name, name.text), parameters.text);
     Arguments arguments(signature, values, count, keywords);
     const typename Method::Use use(self);
     return returned([&] {
@@ -245,7 +250,7 @@ inline PyCFunction as_c_function(auto* function) {
 }
 
 template <Name name, Name parameters, auto function>
-PyMethodDef method(const char* prose) {
+PyMethodDef method(std::string_view prose) {
     const std::string_view written = parameters.text;
     const std::string with_self = written.empty() ? "$self" : "$self, " + std::string(written);
     return {name.text, as_c_function(&Boundary<call_method<name, parameters, function>>::call),
@@ -254,7 +259,7 @@ PyMethodDef method(const char* prose) {
 
 template <Name name, Name parameters, auto build>
 PyObject* call_function(PyObject*, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
-    static const Signature signature(name.text, parameters.text);
+    static const Signature& signature = signature_of(name.text, parameters.text);
     Arguments arguments(signature, values, count, keywords);
     return returned([&] { return build(arguments); });
 }
@@ -276,7 +281,7 @@ PyMethodDef builder(std::string_view prose) {
 
 // A function of the module.
 template <Name name, Name parameters, auto build>
-PyMethodDef function(const char* prose) {
+PyMethodDef function(std::string_view prose) {
     return {name.text, as_c_function(&Boundary<call_function<name, parameters, build>>::call),
             METH_FASTCALL | METH_KEYWORDS, documented(name.text, parameters.text, prose)};
 }
@@ -317,7 +322,7 @@ PyType_Slot slot(int which) {
 template <Name parameters, auto make>
 PyObject* call_constructor(PyTypeObject* type, PyObject* values, PyObject* keywords) {
     using Value = decltype(make(std::declval<Arguments&>()));
-    static const Signature signature(class_row<Value>().name, parameters.text);
+    static const Signature& signature = signature_of(class_row<Value>().name, parameters.text);
     Arguments arguments(signature, values, keywords);
     return new_object<Value>(make(arguments), type).release();
 }

@@ -1,0 +1,68 @@
+#include "carriers/signals.h"
+#include "classes/indicator_operators.h"
+#include "feed/feed.h"
+#include "indicators/not.h"
+#include "indicators/ops/connectives.h"
+
+namespace torvex::python {
+namespace {
+
+// Whatever reaches Python from a signal reads false where the signal has no value.
+bool update(AnySignal& self, Arguments& arguments) {
+    return step(self, arguments.take_object()).value_or(false);
+}
+Ref run(AnySignal& self, Arguments& arguments) { return feed(self, arguments.take_object()); }
+bool is_true(const AnySignal& self) { return current(self).value_or(false); }
+
+template <class Op>
+AnySignal connect(const AnySignal& self, Arguments& arguments) {
+    return over_signals(Op{}, self, arguments.take<AnySignal>());
+}
+template <class Core>
+AnySignal transform_signal(const AnySignal& self) {
+    return over_signals(Core{}, self);
+}
+AnySignal unstable_signal(const AnySignal& self) { return declared_stable(boxed(self)); }
+
+template <class Op>
+PyObject* connect_operands(PyObject* left, PyObject* right) {
+    if (!is_instance<AnySignal>(left) || !is_instance<AnySignal>(right))
+        return Ref::to(Py_NotImplemented).release();
+    return to_python(over_signals(Op{}, *Shared<AnySignal>(left), *Shared<AnySignal>(right))).release();
+}
+PyObject* invert(PyObject* self) { return to_python(over_signals(Not{}, *Shared<AnySignal>(self))).release(); }
+
+std::string write(const AnySignal& self) { return fill("Signal(value={})", is_true(self) ? "true" : "false"); }
+
+}  // namespace
+
+template <>
+const ClassRow& class_row<AnySignal>() {
+    static const ClassRow row = {
+        .name = "Signal",
+        .doc =
+            "A streaming condition.\n\n"
+            "Comparisons of indicators give signals, and `&`, `|`, `^` and `~` combine them. A signal reads False while\n"
+            "it has no value. In an `if` a handle is always true: ask `is_true()`.",
+        .methods = handle_methods<AnySignal>({
+            method<"update", "sample", update>("Step by one sample; returns whether the condition holds."),
+            method<"feed", "data", run>(
+                "Step through a whole series; returns one bool a row, in the library that the input came from."),
+            method<"is_true", "", is_true>("Whether the condition holds now."),
+            method<"and_", "other", connect<AndOp>>("Whether both hold."),
+            method<"or_", "other", connect<OrOp>>("Whether at least one holds."),
+            method<"xor_", "other", connect<XorOp>>("Whether exactly one holds."),
+            method<"not_", "", transform_signal<Not>>("Whether this does not hold."),
+            method<"changed", "", transform_signal<Change<bool>>>(
+                "The bar on which the condition begins or ends to hold."),
+            method<"unstable", "", unstable_signal>(
+                "The same values, declared stable as soon as there are any."),
+        }),
+        .slots = {repr<write>(), slot<connect_operands<AndOp>>(Py_nb_and),
+                  slot<connect_operands<OrOp>>(Py_nb_or), slot<connect_operands<XorOp>>(Py_nb_xor),
+                  slot<invert>(Py_nb_invert)},
+    };
+    return row;
+}
+
+}  // namespace torvex::python

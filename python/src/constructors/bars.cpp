@@ -1,0 +1,96 @@
+// Indicators of whole bars.
+#include "constructors/families.h"
+#include "indicators/adx.h"
+#include "indicators/aroon.h"
+#include "indicators/atr.h"
+#include "indicators/mfi.h"
+#include "indicators/range_volatility.h"
+#include "indicators/sar.h"
+#include "indicators/volume_lines.h"
+#include "indicators/vwap.h"
+#include "indicators/williams_r.h"
+
+namespace torvex::python {
+namespace {
+
+template <class Core>
+AnySource over_bars(Arguments& arguments) {
+    return over_handles(Core{}, bars_of(take_atoms(arguments)));
+}
+
+// The arguments of those that have a period: a wrong source is reported before a period of 0.
+struct PeriodAndBars {
+    explicit PeriodAndBars(Arguments& arguments)
+        : period(arguments.take<std::uint64_t>()), bars(bars_of(take_atoms(arguments))) {
+        check_periods({period});
+    }
+    std::uint64_t period;
+    Carrier<Candle> bars;
+};
+template <class Core>
+AnySource over_bars_and_period(Arguments& arguments) {
+    PeriodAndBars given(arguments);
+    return over_handles(Core(given.period), std::move(given.bars));
+}
+template <class Core>
+AnyMulti multi_over_bars(Arguments& arguments) {
+    PeriodAndBars given(arguments);
+    return multi<Core>(over_handles(Core(given.period), std::move(given.bars)));
+}
+
+AnySource atr(Arguments& arguments) {
+    PeriodAndBars given(arguments);
+    return over_handles(Atr(given.period), over_handles(TrueRange{}, std::move(given.bars)));
+}
+AnyMulti adx(Arguments& arguments) {
+    PeriodAndBars given(arguments);
+    return multi<Adx>(over_handles(Adx(given.period), over_handles(Dmi(given.period), std::move(given.bars))));
+}
+
+AnySource sar(Arguments& arguments) {
+    const auto step = arguments.take<double>(), max = arguments.take<double>();
+    AnyAtomSource atoms = atoms_of(take_atoms(arguments));
+    return over_handles(value_or_raise(Sar::with(step, max)), over_handles(CurrentBar{}, std::move(atoms)));
+}
+
+// What the documentation of every function here ends with.
+const std::string re_roots =
+    "\n\n`source=` re-roots onto another stream's bars (a `pick()`, typically), like\n"
+    "the tag's `source:`; omitted, reads the driving bar stream.";
+
+}  // namespace
+
+Functions bar_functions() {
+    return {
+        function<"atr", "period=14, source=None", atr>(
+            "Average true range over `period` (Wilder's 14 by default; consumes the full\nbar)." + re_roots),
+        function<"parkinson", "period, source=None", over_bars_and_period<Parkinson>>(
+            "Parkinson high/low range volatility estimator over `period`." + re_roots),
+        function<"garman_klass", "period, source=None", over_bars_and_period<GarmanKlass>>(
+            "Garman-Klass OHLC volatility estimator over `period`." + re_roots),
+        function<"rogers_satchell", "period, source=None", over_bars_and_period<RogersSatchell>>(
+            "Rogers-Satchell drift-independent OHLC volatility estimator over `period`." + re_roots),
+        function<"mfi", "period=14, source=None", over_bars_and_period<Mfi>>(
+            "Money-flow index over `period` (14 by default; consumes the full bar)." + re_roots),
+        function<"williams_r", "period=14, source=None", over_bars_and_period<WilliamsR>>(
+            "Williams %R over `period` (14 by default; consumes the full bar)." + re_roots),
+        function<"obv", "source=None", over_bars<Obv>>("On-balance volume (cumulative; reset to re-anchor)." +
+                                                       re_roots),
+        function<"vwap", "period, source=None", over_bars_and_period<Vwap>>(
+            "Volume-weighted average price over `period` (rolling)." + re_roots),
+        function<"ad", "source=None", over_bars<Ad>>("Chaikin accumulation/distribution line (cumulative)." +
+                                                     re_roots),
+        function<"true_range", "source=None", over_bars<TrueRange>>("True range of the current bar." +
+                                                                    re_roots),
+        function<"adx", "period=14, source=None", adx>(
+            "Average directional index: {plus_di, minus_di, adx} (Wilder's 14 by default)." + re_roots),
+        function<"dmi", "period=14, source=None", multi_over_bars<Dmi>>(
+            "Directional movement index: {plus_di, minus_di} (Wilder's 14 by default)." + re_roots),
+        function<"aroon", "period=14, source=None", multi_over_bars<Aroon>>(
+            "Aroon indicator: {up, down, oscillator} (14 by default)." + re_roots),
+        function<"sar", "step=0.02, max=0.2, source=None", sar>(
+            "Parabolic SAR. `step` is the acceleration increment, `max` its cap." + re_roots),
+    };
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,142 @@
+// compute_overlays(): indicators as new overlay columns of a series.
+#include <map>
+
+#include "constructors/families.h"
+#include "feed/input.h"
+#include "runtime/overlay_columns.h"
+
+namespace torvex::python {
+namespace {
+
+// --- the new columns --------------------------------------------------------------------------------------
+
+// The chain of a handle as a column. Columns are fed bars, so a chain over plain numbers can be none.
+template <class Out, class... Constant>
+Adapter column_of(Carrier<Out, Constant...> handle, std::string_view name) {
+    if (root_of(handle) == Root::identity) {
+        raise(PyExc_TypeError,
+              fill("overlay column {} reads plain numbers, and there are only bars to feed it; root it at "
+                   "a bar field such as close()",
+                   quoted(name)));
+    }
+    if (root_of(handle) == Root::snapshot) return Adapter(under<Snapshot>(std::move(handle)));
+    return Adapter(under<Atom>(std::move(handle)));
+}
+
+Adapter column_of(PyObject* handle, std::string_view name) {
+    if (is_instance<AnySource>(handle)) return column_of(AnySource(*Shared<AnySource>(handle)), name);
+    if (is_instance<AnySignal>(handle)) return column_of(AnySignal(*Shared<AnySignal>(handle)), name);
+    if (is_instance<AnyStrSource>(handle)) return column_of(AnyStrSource(*Shared<AnyStrSource>(handle)), name);
+    raise(PyExc_TypeError,
+          fill("overlay column {} must be an Indicator, Signal, or StrSource (or pass the whole overlay "
+               "set as a YAML string)",
+               quoted(name)));
+}
+
+std::vector<OverlayColumns::Column> read_columns(PyObject* overlays) {
+    if (!PyDict_Check(overlays)) {
+        raise(PyExc_TypeError,
+              "`overlays` must be a YAML string or a dict of {name: Indicator|Signal|StrSource}");
+    }
+    std::vector<OverlayColumns::Column> columns;
+    PyObject *key, *value;
+    for (Py_ssize_t position = 0; PyDict_Next(overlays, &position, &key, &value);) {
+        if (!is_text(key)) raise(PyExc_TypeError, "overlay column names (dict keys) must be strings");
+        const std::string name(text_of(key));
+        columns.push_back({name, column_of(value, name)});
+    }
+    return columns;
+}
+
+// --- the series -------------------------------------------------------------------------------------------
+
+std::vector<Ref> read_series(PyObject* series) {
+    Ref iterator;
+    try {
+        iterator = Ref::owned(PyObject_GetIter(series));
+    } catch (const PythonError&) {
+        discard_exception();
+        raise(PyExc_TypeError, "`series` must be a sequence of Atom or Snapshot");
+    }
+    std::vector<Ref> items;
+    while (PyObject* item = PyIter_Next(iterator.get())) items.push_back(Ref::owned(item));
+    if (PyErr_Occurred()) throw PythonError();
+    return items;
+}
+
+// The one schema that all overlays of the input are bound to.
+class InputSchema {
+public:
+    void add(const Atom& atom) {
+        if (!atom.overlays) return;
+        if (!schema_) schema_ = atom.overlays->schema();
+        if (schema_ != atom.overlays->schema()) {
+            raise(
+                PyExc_ValueError,
+                "input atoms carry overlays bound to different schemas; compute_overlays needs one shared input schema");
+        }
+    }
+    SchemaPtr get() const { return schema_ ? schema_ : Schema::empty(); }
+
+private:
+    SchemaPtr schema_;
+};
+
+Ref extend_atoms(const std::vector<Ref>& series, std::vector<OverlayColumns::Column> columns) {
+    std::vector<Atom> atoms;
+    InputSchema schema;
+    for (const Ref& item : series) {
+        atoms.push_back(extract_atom(item.get()));
+        schema.add(atoms.back());
+    }
+    OverlayColumns overlays = value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns)));
+    for (Atom& atom : atoms) atom = overlays.extend(atom, {});
+    return tuple_of(overlays.schema(), atoms);
+}
+
+// Each series of the snapshots has its own copy of the columns.
+Ref extend_snapshots(const std::vector<Ref>& series, std::vector<OverlayColumns::Column> columns) {
+    std::vector<Snapshot> snapshots = snapshots_from_sequence(to_python(series).get());
+    InputSchema schema;
+    for (const Snapshot& snapshot : snapshots) {
+        for (const auto& entry : snapshot.entries()) schema.add(entry.atom);
+    }
+    const OverlayColumns fresh = value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns)));
+    std::map<std::string, OverlayColumns> by_series;
+    for (Snapshot& snapshot : snapshots) {
+        Snapshot extended;
+        for (const auto& [symbol, stream, atom] : snapshot.entries()) {
+            OverlayColumns& overlays =
+                by_series.try_emplace(Selector{symbol, stream}.debug(), fresh).first->second;
+            extended.push(symbol, stream, overlays.extend(atom, symbol));
+        }
+        snapshot = std::move(extended);
+    }
+    return tuple_of(fresh.schema(), snapshots);
+}
+
+Ref compute_overlays(Arguments& arguments) {
+    PyObject* series = arguments.take_object();
+    std::vector<OverlayColumns::Column> columns = read_columns(arguments.take_object());
+    const std::vector<Ref> items = read_series(series);
+    if (items.empty() || is_instance<Atom>(items[0].get())) return extend_atoms(items, std::move(columns));
+    if (is_instance<Snapshot>(items[0].get()) || PyDict_Check(items[0].get())) {
+        return extend_snapshots(items, std::move(columns));
+    }
+    raise(PyExc_TypeError, "`series` must be a sequence of Atom or Snapshot");
+}
+
+}  // namespace
+
+Functions computed_overlay_functions() {
+    return {
+        function<"compute_overlays", "series, overlays, *, params=None", compute_overlays>(
+            "Adds computed columns to the overlays of a series.\n\n"
+            "`series` is a sequence of `Atom`s or of `Snapshot`s, `overlays` a dict of column\n"
+            "names to `Indicator`, `Signal` or `StrSource` handles. Returns `(schema, series)`:\n"
+            "the new schema, which keeps the old columns at their places, and the series with\n"
+            "overlays bound to it. Read the columns with `get(schema, name)`."),
+    };
+}
+
+}  // namespace torvex::python

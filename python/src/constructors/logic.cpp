@@ -1,0 +1,66 @@
+// Signals that choose, count and hold.
+#include "carriers/signals.h"
+#include "classes/indicator_operators.h"
+#include "constructors/families.h"
+#include "constructors/over_period.h"
+#include "indicators/bars_since.h"
+#include "indicators/if_else.h"
+#include "indicators/latch.h"
+
+namespace torvex::python {
+namespace {
+
+AnySource if_else(Arguments& arguments) {
+    auto condition = arguments.take<AnySignal>();
+    auto then = arguments.take<AnySource>(), otherwise = arguments.take<AnySource>();
+    const Root branches = common_root({root_of(then), root_of(otherwise)});
+    return with_input(common_root({root_of(condition), branches}), [&]<class In>() -> Carrier<double> {
+        return over<In>(make_operator(IfElse{}), boxed_under<In>(std::move(condition)),
+                        under<In>(std::move(then)), under<In>(std::move(otherwise)));
+    });
+}
+
+AnySource bars_since(Arguments& arguments) { return over_signals(BarsSince{}, arguments.take<AnySignal>()); }
+
+Ref latch(Arguments& arguments) {
+    PyObject* source = arguments.take_object();
+    if (is_instance<AnySource>(source)) {
+        AnySource held = *Shared<AnySource>(source);
+        if (root_of(held) == Root::constant) return to_python(held);
+        return to_python(over_handles(Latch<double>{}, std::move(held)));
+    }
+    if (is_instance<AnySignal>(source))
+        return to_python(over_signals(Latch<bool>{}, *Shared<AnySignal>(source)));
+    raise(PyExc_TypeError, "latch() expects a torvex Indicator or Signal");
+}
+
+Ref unstable_of(Arguments& arguments) {
+    PyObject* handle = arguments.take_object();
+    if (!is_instance<AnySource>(handle) && !is_instance<AnySignal>(handle)) {
+        raise(PyExc_TypeError, "unstable() expects a torvex Indicator or Signal");
+    }
+    return call(attribute(handle, "unstable").get());
+}
+
+}  // namespace
+
+Functions logic_functions() {
+    return {
+        function<"bars_since", "source", bars_since>(
+            "How many bars ago a signal was last true; None until it has been."),
+        function<"bars_since_high", "source, period", over_period<BarsSinceHigh>>(
+            "How many bars ago `source` had the highest of its last `period` values."),
+        function<"bars_since_low", "source, period", over_period<BarsSinceLow>>(
+            "How many bars ago `source` had the lowest of its last `period` values."),
+        function<"if_else", "cond, then, otherwise", if_else>(
+            "`then` on the bars where `cond` holds, else `otherwise`.\n\n"
+            "Both advance on every bar, so the one that is not chosen stays warm."),
+        function<"latch", "source", latch>(
+            "Holds the last value of an indicator or a signal over the bars without one.\n\n"
+            "    torvex.latch(torvex.resample(4, torvex.ema(torvex.close(), 20)))"),
+        function<"unstable", "arg", unstable_of>(
+            "The same indicator or signal, declared stable as soon as it has a value."),
+    };
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,34 @@
+// Oscillators of any series.
+#include "constructors/families.h"
+#include "constructors/over_period.h"
+#include "indicators/cci.h"
+#include "indicators/rsi.h"
+#include "indicators/stochastic.h"
+
+namespace torvex::python {
+namespace {
+
+AnySource stoch_rsi(Arguments& arguments) {
+    auto source = arguments.take<AnySource>();
+    const auto rsi_period = arguments.take<std::uint64_t>(), stoch_period = arguments.take<std::uint64_t>();
+    check_periods({rsi_period, stoch_period});
+    return over_handles(Stochastic(stoch_period), over_handles(Rsi(rsi_period), std::move(source)));
+}
+
+}  // namespace
+
+Functions oscillator_functions() {
+    return {
+        function<"rsi", "source, period=14", over_period<Rsi>>(
+            "Relative strength index of `source` over `period` (Wilder's 14 by default)."),
+        function<"stochastic", "source, period=14", over_period<Stochastic>>(
+            "Stochastic %K of `source` over `period` (14 by default)."),
+        function<"cci", "source, period=20", over_period<Cci>>(
+            "Commodity channel index of `source` over `period` (20 by default)."),
+        function<"stoch_rsi", "source, rsi_period=14, stoch_period=14", stoch_rsi>(
+            "Stochastic RSI: the stochastic transform over an RSI of `source`. Sugar for\n"
+            "`stochastic(rsi(source, rsi_period), stoch_period)`."),
+    };
+}
+
+}  // namespace torvex::python

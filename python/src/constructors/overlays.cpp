@@ -1,0 +1,65 @@
+// Readers of the extra columns that atoms carry.
+#include "constructors/families.h"
+#include "runtime/leaves/get.h"
+
+namespace torvex::python {
+namespace {
+
+[[noreturn]] void raise_unknown_key(const Schema& schema, std::string_view key) {
+    std::vector<std::string> keys;
+    for (const auto& column : schema.columns()) keys.push_back(column.key);
+    raise(PyExc_ValueError,
+          keys.empty()
+              ? fill("unknown overlay key {}: no columns registered on this schema", quoted(key))
+              : fill("unknown overlay key {}. Registered columns: {}", quoted(key), joined(keys, ", ")));
+}
+
+struct Column {
+    explicit Column(Arguments& arguments)
+        : schema(arguments.take<SchemaPtr>()),
+          key(arguments.take<std::string_view>()),
+          atoms(atoms_of(take_atoms(arguments))) {
+        if (!schema->index_of(key)) raise_unknown_key(*schema, key);
+    }
+    template <class T>
+    Carrier<T> reader(OverlayType type) {
+        const std::size_t index = value_or_raise(resolve(*schema, key, type));
+        return over_handles(Get<T>{schema, index}, std::move(atoms));
+    }
+
+    SchemaPtr schema;
+    std::string_view key;
+    AnyAtomSource atoms;
+};
+
+AnySource get_real(Arguments& arguments) { return Column(arguments).reader<double>(OverlayType::Real); }
+AnySignal get_bool(Arguments& arguments) { return Column(arguments).reader<bool>(OverlayType::Bool); }
+AnyStrSource get_str(Arguments& arguments) { return Column(arguments).reader<SharedText>(OverlayType::Str); }
+
+Ref get(Arguments& arguments) {
+    Column column(arguments);
+    switch (*column.schema->type_of_key(column.key)) {
+        case OverlayType::Real:
+            return to_python(column.reader<double>(OverlayType::Real));
+        case OverlayType::Bool:
+            return to_python(column.reader<bool>(OverlayType::Bool));
+        default:
+            return to_python(AnyStrSource(column.reader<SharedText>(OverlayType::Str)));
+    }
+}
+
+}  // namespace
+
+Functions overlay_functions() {
+    return {
+        function<"get", "schema, key, source=None", get>(
+            "Reads one overlay column of the atoms that carry `schema`.\n\n"
+            "The column's type decides what comes back: an `Indicator`, a `Signal` or a\n"
+            "`StrSource`."),
+        function<"get_real", "schema, key, source=None", get_real>("Reads an overlay column of floats."),
+        function<"get_bool", "schema, key, source=None", get_bool>("Reads an overlay column of bools."),
+        function<"get_str", "schema, key, source=None", get_str>("Reads an overlay column of texts."),
+    };
+}
+
+}  // namespace torvex::python

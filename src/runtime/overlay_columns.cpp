@@ -1,0 +1,67 @@
+#include "runtime/overlay_columns.h"
+
+#include "base/text.h"
+
+namespace torvex {
+namespace {
+
+std::optional<OverlayType> overlay_type(PayloadType type) {
+    switch (type) {
+        case PayloadType::Real: return OverlayType::Real;
+        case PayloadType::Bool: return OverlayType::Bool;
+        case PayloadType::Str: return OverlayType::Str;
+        default: return std::nullopt;
+    }
+}
+
+OverlayCell cell_of(const std::optional<PayloadValue>& value) {
+    if (!value) return {};
+    if (const auto* real = std::get_if<double>(&*value)) return *real;
+    if (const auto* boolean = std::get_if<bool>(&*value)) return *boolean;
+    return std::get<SharedText>(*value);
+}
+
+}  // namespace
+
+Result<OverlayColumns> OverlayColumns::prepare(const Schema& input, std::vector<Column> columns) {
+    SchemaBuilder schema;
+    for (const auto& [key, type] : input.columns()) schema.add_typed(key, type);
+    for (const auto& [name, indicator] : columns) {
+        const auto type = overlay_type(indicator.output_type());
+        if (!type) {
+            return refuse(fill("overlay column {} produces {}, not a scalar (Real / Bool / Str) column", quoted(name),
+                               type_name(indicator.output_type())));
+        }
+        if (input.index_of(name)) {
+            return refuse(fill("overlay column {} collides with an existing overlay column already on the input series",
+                               quoted(name)));
+        }
+        const std::size_t before = schema.size();
+        schema.add_typed(name, *type);
+        if (schema.size() == before) return refuse(fill("overlay column {} is defined more than once", quoted(name)));
+    }
+    OverlayColumns prepared;
+    prepared.schema_ = std::move(schema).finish();
+    prepared.inputs_ = input.size();
+    prepared.columns_ = std::move(columns);
+    return prepared;
+}
+
+Atom OverlayColumns::extend(const Atom& atom, const std::optional<Symbol>& symbol) {
+    std::vector<OverlayCell> cells;
+    cells.reserve(schema_->size());
+    if (atom.overlays) cells = atom.overlays->values();
+    cells.resize(inputs_);
+    for (Column& column : columns_) {
+        if (column.indicator.input_type() == PayloadType::Snapshot) {
+            Snapshot alone;
+            alone.push(symbol, {}, atom);
+            cells.push_back(cell_of(column.indicator.update(std::move(alone))));
+        } else {
+            cells.push_back(cell_of(column.indicator.update(atom)));
+        }
+    }
+    return {atom.candle, OverlayInfo(schema_, std::move(cells)), atom.time};
+}
+
+}  // namespace torvex
