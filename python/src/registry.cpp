@@ -1,7 +1,9 @@
 #include "registry.h"
 
-#include "classes/market.h"
-#include "constructors/constructors.h"
+#include <map>
+
+#include "classes/handles.h"
+#include "constructors/families.h"
 #include "wallet/account_classes.h"
 
 namespace torvex::python {
@@ -13,28 +15,65 @@ constexpr RegisteredClass row() {
 }
 
 constexpr RegisteredClass kClasses[] = {
-    row<Candle>(),    row<SchemaPtr>(), row<OpenSchema>(), row<OverlayInfo>(), row<Atom>(),
-    row<Frequency>(), row<Selector>(),  row<Snapshot>(),   row<AnySource>(),   row<PaperWallet>(),
-    row<Order>(),     row<Size>(),      row<CostConfig>(),
+    row<Candle>(),    row<SchemaPtr>(),    row<OpenSchema>(), row<OverlayInfo>(),    row<Atom>(),
+    row<Frequency>(), row<Selector>(),     row<Snapshot>(),   row<AtomSource>(),     row<AnySource>(),
+    row<AnySignal>(), row<AnyStrSource>(), row<AnyMulti>(),   row<AnySharedMulti>(), row<PaperWallet>(),
+    row<Order>(),     row<Size>(),         row<CostConfig>(),
 };
 
-}  // namespace
+// The names of all functions, in the order in which the module lists them.
+constexpr std::string_view kFunctionOrder =
+    "open high low close volume typical median identity value value_str sma ema rma wma hma rsi stddev skewness "
+    "kurtosis zscore correlation covariance beta percentile percentile_rank bars_since bars_since_high bars_since_low "
+    "variance_ratio stochastic cci log exp "
+    "atr parkinson garman_klass rogers_satchell mfi williams_r obv vwap ad true_range adx dmi aroon sar macd bollinger "
+    "keltner donchian linreg stoch_rsi resample volume_bars dollar_bars latch unstable if_else get get_real get_bool "
+    "get_str compute_overlays "
+    "year month day hour minute second day_of_week day_of_year week_of_year quarter unix_seconds unix_millis is_weekday "
+    "is_weekend pick "
+    "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
+    "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order";
 
-std::span<const RegisteredClass> registered_classes() { return kClasses; }
-
-std::span<PyMethodDef> registered_functions() {
-    static PyMethodDef functions[] = {
-        function<"close", "", bar_field<BarField::close>>("The close of each bar."),
-        function<"identity", "", identity>("The stream of plain numbers itself."),
-        function<"value", "constant", value_source>("The same number on every bar."),
-        function<"sma", "source, period", sma>("Simple moving average of `source` over `period`."),
-        function<"ema", "source, period", ema>("Exponential moving average of `source` over `period`."),
+Functions rebuild_functions() {
+    return {
         function<"_rebuild_schema", "keys, types", rebuild_schema>("How pickle rebuilds a `Schema`."),
         function<"_rebuild_snapshot", "items", rebuild_snapshot>("How pickle rebuilds a `Snapshot`."),
         function<"_rebuild_size", "kind, value", rebuild_size>("How pickle rebuilds a `Size`."),
         function<"_rebuild_order", "symbol, side, units, price, kind, id, commission, requested_units",
                  rebuild_order>("How pickle rebuilds an `Order`."),
     };
+}
+
+constexpr Functions (*kFamilies[])() = {
+    leaf_functions,        average_functions, statistic_functions,        oscillator_functions,
+    bar_functions,         channel_functions, calendar_functions,         logic_functions,
+    bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
+    rebuild_functions,
+};
+
+Functions functions_in_order() {
+    std::map<std::string_view, PyMethodDef> by_name;
+    for (const auto family : kFamilies) {
+        for (const PyMethodDef& function : family()) by_name.emplace(function.ml_name, function);
+    }
+    Functions ordered;
+    for (std::string_view names = kFunctionOrder; !names.empty();) {
+        const auto end = std::min(names.find(' '), names.size());
+        const auto function = by_name.extract(names.substr(0, end));
+        ensure(!function.empty(), "a function of the order is in no family");
+        ordered.push_back(function.mapped());
+        names.remove_prefix(std::min(end + 1, names.size()));
+    }
+    ensure(by_name.empty(), "a function of a family has no place in the order");
+    return ordered;
+}
+
+}  // namespace
+
+std::span<const RegisteredClass> registered_classes() { return kClasses; }
+
+std::span<PyMethodDef> registered_functions() {
+    static Functions functions = functions_in_order();
     return functions;
 }
 
