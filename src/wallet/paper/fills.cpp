@@ -144,6 +144,12 @@ std::expected<std::optional<Order>, WalletError> fill_at(Books& books, const Exe
 }
 
 void execute(Books& books, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled) {
+    const auto log_refusal = [&](WalletError error) {
+        books.log.add(Rejection{order.id, order.symbol, error, order.kind});
+    };
+    // Without a price a share of the account is no units, which must not pass for nothing to do.
+    if (is_fitted && !is_price(order.price)) return log_refusal(WalletError::non_positive_price);
+
     const double position = books.account.position(order.symbol), requested = order.target;
     // The rest of the book counts only where the position grows.
     const bool grows = std::fabs(order.target) > std::fabs(position);
@@ -157,11 +163,11 @@ void execute(Books& books, Execution order, Mark mark, bool is_fitted, std::vect
 
     const auto outcome = fill_at(books, order, rest, requested);
     if (!outcome) {
-        books.log.add(Rejection{order.id, order.symbol, outcome.error(), order.kind});
+        log_refusal(outcome.error());
     } else if (*outcome) {
         filled.push_back(**outcome);
     } else if (shortfall && std::fabs(requested - position) > kFlat) {
-        books.log.add(Rejection{order.id, order.symbol, *shortfall, order.kind});
+        log_refusal(*shortfall);
     }
 }
 

@@ -297,6 +297,16 @@ TEST(Fills, NeverLeaveTheCashWithoutANumber) {
     EXPECT_EQ(wallet.equity(), 1000);
 }
 
+TEST(Fills, NeedAPriceWhateverTheSize) {
+    PaperWallet wallet(1000);
+    for (const Size size : {Size::units(1), Size::funds_fraction(1), Size::value_fraction(1)}) {
+        wallet.update(btc, flat(100));
+        wallet.set(btc, Side::buy, size);
+        wallet.update(btc, bar(nan, 100, 100, 100));
+        EXPECT_NE(refusals(wallet).find("the fed price is not strictly positive"), std::string::npos);
+    }
+}
+
 TEST(Fills, HappenInsideTheBar) {
     PaperWallet wallet(1000);
     wallet.update(btc, flat(100));
