@@ -9,10 +9,10 @@ template <class T>
 struct Latch {
     using Step = T(T);
     static constexpr std::array sources{"inner"};
-    std::optional<T> held{};
+    Maybe<T> held{};
 
     Maybe<T> push(Maybe<T> value) {
-        if (value) held = *value;
+        if (value) held = value;
         return held;
     }
     Maybe<T> value() const { return held; }

@@ -1,6 +1,7 @@
 // Relative strength index: how much of the recent movement was upward, from 0 to 100.
 #pragma once
 
+#include "indicators/movement.h"
 #include "indicators/smoothing.h"
 #include "runtime/operator.h"
 
@@ -16,7 +17,7 @@ struct Rsi {
     MaybeReal push(double x) {
         const std::optional<double> before = std::exchange(prev, x);
         if (!before) return {};
-        const double move = x - *before;
+        const double move = movement(*before, x);
         const MaybeReal up = gain.update(move > 0.0 ? move : 0.0);
         const MaybeReal down = loss.update(move < 0.0 ? -move : 0.0);
         if (!up || !down) return {};

@@ -1,7 +1,8 @@
 // Running totals of volume, counted from the first bar: what matters is where they go, not where they stand. A
-// bar whose volume or prices are no finite numbers gives no finite value, and leaves the total as it was.
+// bar whose volume or prices are not finite leaves the total as it was.
 #pragma once
 
+#include "indicators/movement.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -12,12 +13,10 @@ struct Obv {
     MaybeReal previous_close, total;
 
     MaybeReal push(const Candle& bar) {
-        // Against a close that is no number a bar neither rises nor falls.
         const double before = std::exchange(previous_close, bar.close).value_or(bar.close);
+        const double move = movement(before, bar.close);
         double next = bar.volume;
-        if (total) {
-            next = bar.close > before ? *total + bar.volume : bar.close < before ? *total - bar.volume : *total;
-        }
+        if (total) next = move > 0.0 ? *total + bar.volume : move < 0.0 ? *total - bar.volume : *total;
         if (std::isfinite(next)) total = next;
         return next;
     }

@@ -21,7 +21,8 @@ INSTANTIATE_TEST_SUITE_P(Oscillators, EveryIndicator, testing::ValuesIn(oscillat
 
 using Reals = std::vector<double>;
 using Candles = std::vector<std::optional<Candle>>;
-constexpr double none = std::numeric_limits<double>::quiet_NaN();
+constexpr double none = std::numeric_limits<double>::quiet_NaN(),
+                 infinity = std::numeric_limits<double>::infinity();
 
 Candle bar(double high, double low, double close) { return {close, high, low, close, 1.0}; }
 
@@ -78,8 +79,14 @@ TEST(Rsi, IsAtItsTopWithoutLosses) {
     expect_values(values_over(Rsi(3), {5, 5, 5, 5, 5}), {100, 100});
     expect_values(values_over(Rsi(3), {1, 2, 3, 4, 5}), {100, 100});
     expect_values(values_over(Rsi(3), {5, 4, 3, 2, 1}), {0, 0});
-    // A price that is no number moves nothing, and neither does the next.
+}
+
+TEST(Rsi, SeesNoMovementToAndFromAPriceThatIsNotFinite) {
     expect_values(values_over(Rsi(3), {10, 11, 12, none, 12, 13}), {100, 100, 100});
+    const double before = 200.0 / 3.0, after = 4300.0 / 51.0;
+    for (const double price : {none, infinity, -infinity}) {
+        expect_values(values_over(Rsi(3), {10, 11, 12, 11, price, 12, 13}), {before, before, before, after});
+    }
 }
 
 TEST(Stochastic, ReadsZeroInAFlatWindow) {

@@ -37,6 +37,13 @@ TEST(VolumeLines, AddUpFromTheFirstBar) {
                    1.904761904762, 28.57142857143, 40.23809523810, 36.66666666667, 30.66666666667});
 }
 
+TEST(Obv, NeitherRisesNorFallsToAndFromAPriceThatIsNotFinite) {
+    for (const double price : {none, std::numeric_limits<double>::infinity()}) {
+        EXPECT_EQ(outputs_of(Obv{})({traded(1, 10), traded(price, 20), traded(1, 30), traded(2, 40)}),
+                  "10 10 10 50");
+    }
+}
+
 TEST(Mfi, IsTheShareOfRisingMoney) {
     expect_values(over(Mfi(3), each_bar()),
                   {none, none, none, 31.20315081, 0, 0, 62.36284767, 100, 93.77029221, 67.81931464});
