@@ -1,7 +1,8 @@
 // Saved states are written, read, checked and cleared from one list of fields for each type:
 //
-//     static constexpr auto fields() { return std::tuple{parameter("period", &Ema::period), state("sum",
-//     &Ema::sum)}; }
+//     static constexpr auto fields() {
+//         return std::tuple{parameter("period", &Ema::period), state("sum", &Ema::sum)};
+//     }
 //
 // A parameter is configuration: it is saved beside the state it gives meaning to, and compared when the state
 // comes back. A member that has its own saved form offers save(), load(json) and clear() instead of a list.

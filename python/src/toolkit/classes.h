@@ -268,7 +268,8 @@ PyObject* call_function(PyObject*, PyObject* const* values, Py_ssize_t count, Py
 template <Name name, Name parameters, auto build>
 PyObject* call_builder(PyObject*, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
     using Value = decltype(build(std::declval<Arguments&>()));
-    static const Signature signature(fill("{}.{}", class_row<Value>().name, name.text), parameters.text);
+    static const Signature& signature =
+        signature_of(fill("{}.{}", class_row<Value>().name, name.text), parameters.text);
     Arguments arguments(signature, values, count, keywords);
     return returned([&] { return build(arguments); });
 }
