@@ -3,9 +3,16 @@
 #include <new>
 
 #include "base/text.h"
+#include "toolkit/convert.h"
+#include "toolkit/lock.h"
 
 namespace torvex::python {
 namespace {
+
+struct StoppedByPython : Stopped {
+    StoppedByPython(const std::string& text, const Ref& exception) : Stopped(text), cause(exception) {}
+    KeptRef cause;
+};
 
 struct ErrorClassRow {
     const char* name;
@@ -63,21 +70,57 @@ void raise(PyObject* type, std::string_view message) {
     throw PythonError();
 }
 
-void note_argument(std::string_view argument) {
+Ref take_exception() {
     PyObject *type, *value, *traceback;
     PyErr_Fetch(&type, &value, &traceback);
     PyErr_NormalizeException(&type, &value, &traceback);
+    if (traceback) PyException_SetTraceback(value, traceback);
+    Py_XDECREF(type);
+    Py_XDECREF(traceback);
+    return Ref::owned(value);
+}
+
+void restore_exception(Ref exception) {
+    PyObject* value = exception.release();
+    PyErr_Restore(Ref::to(reinterpret_cast<PyObject*>(Py_TYPE(value))).release(), value,
+                  PyException_GetTraceback(value));
+}
+
+void note_argument(std::string_view argument) {
+    Ref exception = take_exception();
     const std::string note = fill("while processing '{}'", argument);
-    PyObject* done = PyObject_CallMethod(value, "add_note", "s", note.c_str());
+    PyObject* done = PyObject_CallMethod(exception.get(), "add_note", "s", note.c_str());
     if (!done) PyErr_Clear();
     Py_XDECREF(done);
-    PyErr_Restore(type, value, traceback);
+    restore_exception(std::move(exception));
+}
+
+void stop_run(std::string_view place) {
+    const Ref exception = take_exception();
+    std::string text;
+    try {
+        text = text_of(Ref::owned(PyObject_Str(exception.get())).get());
+    } catch (const PythonError&) {
+        PyErr_Clear();
+        text = "<exception str() failed>";
+    }
+    throw StoppedByPython(fill("{}: {}: {}", place, type_name_of(exception.get()), text), exception);
 }
 
 void raise_current_exception() noexcept {
     try {
         throw;
     } catch (const PythonError&) {
+    } catch (const StoppedByPython& stop) {
+        Ref cause = Ref::to(stop.cause.get());
+        if (PyErr_GivenExceptionMatches(cause.get(), PyExc_Exception)) {
+            set_error(PyExc_ValueError, stop.what());
+            Ref exception = take_exception();
+            PyException_SetCause(exception.get(), cause.release());
+            restore_exception(std::move(exception));
+        } else {
+            restore_exception(std::move(cause));
+        }
     } catch (const Stopped& stop) {
         set_error(PyExc_ValueError, stop.what());
     } catch (const std::bad_alloc&) {

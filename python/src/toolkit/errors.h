@@ -18,8 +18,17 @@ T value_or_raise(Result<T> result) {
     if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 
+// Takes the exception that the interpreter holds, and raises one that was taken.
+Ref take_exception();
+void restore_exception(Ref exception);
+
 // Adds "while processing '{}'" to the error that the interpreter holds.
 void note_argument(std::string_view argument);
+
+// For Python code of the user that runs inside a run: ends the run because of the exception that the interpreter
+// holds. It may cross the engine and its threads. Python then sees "<place>: <class>: <text>" as an ordinary exception
+// with the user's own as its cause, or an interruption as it is.
+[[noreturn]] void stop_run(std::string_view place);
 
 // Turns the C++ exception in flight into an error of the interpreter. An InvariantFailure becomes the panic
 // class, which `except Exception` does not catch; what data or memory caused is an ordinary exception.

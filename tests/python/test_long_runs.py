@@ -1,0 +1,49 @@
+"""Runs with the interpreter lock released: how Ctrl-C, the user's own exceptions and the program's end stop them."""
+
+import subprocess
+import sys
+
+import pytest
+
+long_runs = pytest.importorskip("long_runs", reason="`make test` builds this module")
+
+
+@pytest.mark.parametrize("signal_at, stepped", [(0, 4096), (4095, 4096), (4096, 8192), (8192, 10_000)])
+def test_a_signal_ends_a_run_before_the_next_4096th_bar(signal_at, stepped):
+    bars = []
+    with pytest.raises(KeyboardInterrupt):
+        long_runs.run(10_000, signal_at, bars)
+    assert bars == [stepped]
+
+
+def test_a_run_goes_on_after_an_earlier_one_was_stopped():
+    bars = []
+    long_runs.run(10_000, None, bars)
+    assert bars == [10_000]
+
+
+def test_a_signal_takes_the_place_of_what_a_sweep_ends_with():
+    assert long_runs.sweep(signals=0) == 42
+    with pytest.raises(KeyboardInterrupt):
+        long_runs.sweep(signals=2)
+
+
+def test_an_exception_of_the_user_is_the_cause_of_the_stop():
+    with pytest.raises(ValueError) as caught:
+        long_runs.call_back(lambda: 1 / 0)
+    assert str(caught.value) == "factory raised for symbol 'BTC': ZeroDivisionError: division by zero"
+    assert isinstance(caught.value.__cause__, ZeroDivisionError)
+    with pytest.raises(SystemExit):
+        long_runs.call_back(sys.exit)
+
+
+def test_the_program_can_end_before_a_run_on_a_daemon_thread():
+    script = """
+import long_runs, threading, time
+class SlowToGo:
+    def __del__(self, sleep=time.sleep): sleep(0.3)
+last = SlowToGo()
+threading.Thread(target=long_runs.sleep, args=(150,), daemon=True).start()
+"""
+    ended = subprocess.run([sys.executable, "-c", script], env={"PYTHONPATH": ":".join(sys.path)}, timeout=20)
+    assert ended.returncode == 0
