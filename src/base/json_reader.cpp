@@ -32,9 +32,9 @@ public:
     bool end_object() override { return close(); }
     bool end_array() override { return close(); }
 
-    bool parse_error(std::size_t position, const std::string&,
-                     const nlohmann::detail::exception& error) override {
-        return fail(fill("invalid JSON at byte {}: {}", position, error.what()));
+    bool parse_error(std::size_t, const std::string&, const nlohmann::detail::exception& error) override {
+        const std::string_view message = error.what();  // "[json.exception.parse_error.101] parse error at ..."
+        return fail(std::string(message.substr(message.find("] ") + 2)));
     }
 
     Result<Json> take() && {

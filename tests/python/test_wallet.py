@@ -262,7 +262,7 @@ def test_a_restored_account_continues_alike():
 @pytest.mark.parametrize(
     "text, message",
     [
-        ("nonsense", "parsing wallet state: "),
+        ("nonsense", "parsing wallet state: parse error at line 1, column 2: "),
         ("null", "restoring wallet state: wallet: "),
         ("{}", "restoring wallet state: wallet: missing field `positions`"),
     ],
