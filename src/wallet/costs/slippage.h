@@ -54,7 +54,7 @@ struct VolumeParticipationSlippage {
         const double participation = std::max(0.0, std::fabs(units) / bar.volume);
         const double impact = std::pow(participation, exponent.value_or(0.5)) * coefficient *
                               slippage_factor(kind, stop_multiplier);
-        return std::isfinite(impact) ? impact : 0.0;
+        return std::isfinite(impact) ? std::max(0.0, impact) : 0.0;  // it never pays to trade
     }
 };
 

@@ -28,7 +28,8 @@ enum class Mark {
     open,  // of the bar being fed; the last close of a symbol without one
 };
 
-// The value of all positions but one.
+// The value of all positions but one. What has no price at the moment counts for nothing, so that a gap in the data
+// never lifts the limits on what else is bought.
 struct RestOfBook {
     double value = 0.0;
     double gross = 0.0;
@@ -50,6 +51,7 @@ struct Account {
     double position(const Symbol& symbol) const;
     double price(const Symbol& symbol, Mark mark = Mark::close) const;  // 0 for a symbol that was never fed
     double equity(Mark mark = Mark::close) const;
+    double equity_at(const Symbol& symbol, double price) const;  // with the symbol valued at a price of its own
     RestOfBook rest_of_book(const Symbol& symbol, Mark mark) const;
 
     // What is held, in the order in which it is to be closed: longs before shorts, whose buying back they pay for,

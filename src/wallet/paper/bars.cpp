@@ -78,10 +78,10 @@ void fill_limits(Books& books, std::span<const Fed> fed, std::vector<Order>& fil
     sort_by_cash(queue);
     for (Due& due : queue) {
         const Symbol& symbol = due.order.symbol;
-        const double position = account.position(symbol), price = due.order.price;
-        const double rest = account.rest_of_book(symbol, Mark::close).value;
-        const double equity = price * position + account.funds + rest;
-        due.order.target = toward(due.side, books.units_of(due.size, price, equity, position));
+        const double price = due.order.price;
+        const double units =
+            books.units_of(due.size, price, account.equity_at(symbol, price), account.position(symbol));
+        due.order.target = toward(due.side, units);
         execute(books, due.order, Mark::close, due.size.is_share_of_account(), filled);
     }
 }

@@ -30,8 +30,9 @@ std::optional<WalletError> untradable(const Books& books, const Execution& order
     const Quote* quote = books.account.bars.find(order.symbol);
     if (!quote) return WalletError::no_price;
     if (!is_price(order.price)) return WalletError::non_positive_price;
-    const bool is_inside = order.price >= quote->bar.low - kTouch && order.price <= quote->bar.high + kTouch;
-    return is_inside ? std::nullopt : std::optional(WalletError::price_outside_candle);
+    const double near = touch(order.price);
+    const bool is_outside = order.price < quote->bar.low - near || order.price > quote->bar.high + near;
+    return is_outside ? std::optional(WalletError::price_outside_candle) : std::nullopt;
 }
 
 // The account's equity once the deal is done, with the symbol valued at the deal's price.
@@ -50,7 +51,7 @@ std::optional<WalletError> unaffordable(const Books& books, const Execution& ord
         books.exceeds_ceiling(gross, equity_after(books, deal, position, rest), rest.gross)) {
         return WalletError::exposure_limit;
     }
-    if (!std::isfinite(cost)) return WalletError::non_finite_quantity;
+    if (!std::isfinite(books.account.funds - cost)) return WalletError::non_finite_quantity;
     return std::nullopt;
 }
 

@@ -46,10 +46,10 @@ Status Pending::load(const Json& saved) {
 
 std::optional<double> price_at_level(double level, Reached reached, const Candle& bar) {
     if (reached == Reached::falling) {
-        if (!(bar.low <= level + kTouch)) return std::nullopt;
+        if (!(bar.low <= level + touch(level))) return std::nullopt;
         return std::fmin(level, bar.open);
     }
-    if (!(bar.high >= level - kTouch)) return std::nullopt;
+    if (!(bar.high >= level - touch(level))) return std::nullopt;
     return std::fmax(level, bar.open);
 }
 

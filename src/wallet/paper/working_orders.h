@@ -1,6 +1,7 @@
 // The orders that wait in a paper wallet for a bar to fill them.
 #pragma once
 
+#include <algorithm>
 #include <variant>
 
 #include "market/candle.h"
@@ -46,7 +47,9 @@ struct Pending : std::variant<TargetOrder, SizedOrder> {
 
 // --- resting orders, filled when a bar trades through their level ---
 
-inline constexpr double kTouch = 1e-8;  // a price this close to a level has reached it
+// How close to a level a price has reached it. Coins that cost next to nothing need a share of the level: beside
+// their prices any fixed distance is a fortune.
+inline double touch(double level) { return 1e-8 * std::min(1.0, std::fabs(level)); }
 
 enum class Reached { falling, rising };
 

@@ -221,6 +221,27 @@ TEST(Limits, FillAtTheirPriceOrBetter) {
     }
 }
 
+TEST(Limits, WaitForTheirPriceHoweverSmallItIs) {
+    PaperWallet wallet(1000);
+    wallet.set_limit(btc, Side::buy, Size::units(1e9), 4e-9);
+    EXPECT_EQ(told(wallet.update(btc, flat(5e-9))), "");
+    EXPECT_EQ(told(wallet.update(btc, flat(3e-9))), "buy 1000000000 BTC at 0, limit 0");
+}
+
+// Nobody knows what the account is worth while a price is missing. What it can be sure of has to do.
+TEST(ExposureLimit, HoldsWhileTheDataHasGaps) {
+    constexpr const char* too_much = "this fill would exceed the account's gross exposure limit";
+    PaperWallet wallet = wallet_with(1000, {.leverage = 2});
+    hold(wallet, btc, 1, 100);
+    hold(wallet, eth, 2, 50);
+    wallet.update(eth, flat(nan));
+    EXPECT_EQ(answer(wallet.set_position({btc, 19})), too_much);
+    EXPECT_EQ(answer(wallet.set_position({btc, 17})), "3");
+    wallet.set_limit(btc, Side::buy, Size::units(1000), 100);
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 16 BTC at 100, market 3");
+    EXPECT_EQ(refusals(wallet), fill("BTC 2 market: {}; BTC 4 limit: {}", too_much, too_much));
+}
+
 Atom funding(double rate, std::int64_t time) {
     SchemaBuilder columns;
     columns.add_typed("funding_rate", OverlayType::Real);
@@ -309,10 +330,13 @@ TEST(Fills, NeedAPriceWhateverTheSize) {
 
 TEST(Fills, HappenInsideTheBar) {
     PaperWallet wallet(1000);
+    hold(wallet, btc, 2, 100);
+    wallet.close(btc);
+    EXPECT_EQ(told(wallet.update(btc, bar(100, nan, nan, 100))), "sell 2 BTC at 100, market 1");
     wallet.update(btc, flat(100));
     wallet.set(btc, Side::buy, Size::units(1));
     wallet.update(btc, bar(100, 98, 97, 98));
-    EXPECT_EQ(refusals(wallet), "BTC 0 market: the fill price is outside the current candle's range");
+    EXPECT_EQ(refusals(wallet), "BTC 2 market: the fill price is outside the current candle's range");
 }
 
 TEST(Advance, TakesTheLastOfASymbolsBars) {

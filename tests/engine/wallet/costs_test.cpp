@@ -64,6 +64,8 @@ TEST(Slippage, MovesThePriceAgainstTheTrader) {
         {"multiplier left out", FixedBpsSlippage{10, {}}, Side::sell, OrderKind::stop, 100, 199.7},
         {"a quarter of the volume", volume, Side::buy, OrderKind::market, 100, 210},
         {"no volume", volume, Side::buy, OrderKind::market, 0, 200},
+        {"a coefficient that would pay", VolumeParticipationSlippage{-0.1, 0.5, 2.0}, Side::buy,
+         OrderKind::market, 100, 200},
         {"exponent left out", VolumeParticipationSlippage{0.1, {}, {}}, Side::sell, OrderKind::market, 100,
          190},
         {"impact without bound", VolumeParticipationSlippage{infinity, 1.0, 1.0}, Side::buy, OrderKind::market,
