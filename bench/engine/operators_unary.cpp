@@ -6,7 +6,7 @@
 #include "indicators/ema.h"
 #include "indicators/extremes.h"
 #include "indicators/lookback.h"
-#include "indicators/pointwise.h"
+#include "indicators/ops/functions.h"
 
 namespace torvex::bench {
 namespace {

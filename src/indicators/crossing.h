@@ -5,7 +5,7 @@
 // a crosses below b where b crosses above a: over(CrossesAbove{}, b, a).
 #pragma once
 
-#include "indicators/tolerance.h"
+#include "indicators/ops/tolerance.h"
 #include "runtime/operator.h"
 
 namespace torvex {

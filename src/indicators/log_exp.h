@@ -36,7 +36,7 @@ struct Exp {
 
     MaybeReal push(double x) const {
         const double power = base == std::numbers::e ? std::exp(x) : std::pow(base, x);
-        return std::isfinite(power) ? MaybeReal(power) : MaybeReal();
+        return if_finite(power);
     }
     Readiness readiness(Readiness source) const { return source; }
     static constexpr auto fields() { return std::tuple{parameter("base", &Exp::base)}; }

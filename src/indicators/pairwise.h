@@ -10,7 +10,6 @@ namespace torvex {
 template <double read(const WindowCovariance::Moments& moments)>
 struct PairStatistic {
     using Step = double(double, double);
-    static constexpr std::array sources{"lhs", "rhs"};
     WindowCovariance cov;
 
     explicit PairStatistic(std::size_t period) : cov(period) {}

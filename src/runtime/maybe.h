@@ -62,6 +62,9 @@ struct MaybeOf<Atom> {
 template <class T>
 using Maybe = typename MaybeOf<T>::type;
 
+// What is left of a result when only a finite one counts.
+inline MaybeReal if_finite(double value) { return std::isfinite(value) ? MaybeReal(value) : MaybeReal(); }
+
 // The values that a multi-output indicator gives together, in the order of its line names.
 struct Lines {
     static constexpr std::size_t most = 4;

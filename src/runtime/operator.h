@@ -17,7 +17,7 @@
 // A core whose push takes Maybe values is pushed on every bar and sees the gaps. push never throws: what needs
 // room reserves it when the core is built. The members below are for the cores that differ:
 //
-//     sources       the names of several sources in the saved state       {"source"}
+//     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     saves_value   value() is part of the saved state                    true
@@ -55,12 +55,14 @@ public:
     virtual std::unique_ptr<Operator> clone() const = 0;
 };
 
-template <class Core>
+template <class Core, std::size_t count>
 consteval auto source_names() {
     if constexpr (requires { Core::sources; }) {
         return Core::sources;
-    } else {
+    } else if constexpr (count == 1) {
         return std::array{"source"};
+    } else if constexpr (count == 2) {
+        return std::array{"lhs", "rhs"};
     }
 }
 
@@ -141,7 +143,7 @@ public:
     }
 
 private:
-    static constexpr auto names = source_names<Core>();
+    static constexpr auto names = source_names<Core, sizeof...(Ins)>();
     static constexpr bool has_stages = requires { Core::stages(); };
     static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };

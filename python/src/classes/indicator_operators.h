@@ -10,7 +10,7 @@
 #include "indicators/lookback.h"
 #include "indicators/ops/arithmetic.h"
 #include "indicators/ops/comparisons.h"
-#include "indicators/pointwise.h"
+#include "indicators/ops/functions.h"
 #include "runtime/unstable.h"
 
 namespace torvex::python {

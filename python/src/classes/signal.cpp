@@ -1,7 +1,6 @@
 #include "carriers/signals.h"
 #include "classes/indicator_operators.h"
 #include "feed/feed.h"
-#include "indicators/not.h"
 #include "indicators/ops/connectives.h"
 
 namespace torvex::python {

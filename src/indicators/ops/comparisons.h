@@ -2,13 +2,12 @@
 // NeOp too.
 #pragma once
 
-#include "indicators/ops/combine.h"
-#include "indicators/tolerance.h"
+#include "indicators/ops/pointwise.h"
+#include "indicators/ops/tolerance.h"
 
 namespace torvex {
 
-struct Comparison : Combine {
-    using Step = bool(double, double);
+struct Comparison : Pointwise<bool(double, double)> {
     Tolerance tolerance;
 
     explicit Comparison(Tolerance tolerance = {}) : tolerance(tolerance) {}

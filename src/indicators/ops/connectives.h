@@ -1,33 +1,36 @@
-// The connectives of two boolean chains, and the equality of two chains of texts.
+// The connectives of boolean chains, and the equality of two chains of texts.
 #pragma once
 
-#include "indicators/ops/combine.h"
+#include "indicators/ops/pointwise.h"
 #include "market/shared_text.h"
 
 namespace torvex {
 
-struct AndOp : Combine {
-    using Step = bool(bool, bool);
+struct AndOp : Pointwise<bool(bool, bool)> {
     bool push(bool left, bool right) const { return left && right; }
 };
 
-struct OrOp : Combine {
-    using Step = bool(bool, bool);
+struct OrOp : Pointwise<bool(bool, bool)> {
     bool push(bool left, bool right) const { return left || right; }
 };
 
-struct XorOp : Combine {
-    using Step = bool(bool, bool);
+struct XorOp : Pointwise<bool(bool, bool)> {
     bool push(bool left, bool right) const { return left != right; }
 };
 
-struct StrEqOp : Combine {
-    using Step = bool(SharedText, SharedText);
+// Begins with the first bar and is saved with its value, as the events of a signal are.
+struct Not {
+    using Step = bool(bool);
+    static constexpr std::array sources{"inner"};
+
+    bool push(bool signal) const { return !signal; }
+};
+
+struct StrEqOp : Pointwise<bool(SharedText, SharedText)> {
     bool push(const SharedText& left, const SharedText& right) const { return left == right; }
 };
 
-struct StrNeOp : Combine {
-    using Step = bool(SharedText, SharedText);
+struct StrNeOp : Pointwise<bool(SharedText, SharedText)> {
     bool push(const SharedText& left, const SharedText& right) const { return !(left == right); }
 };
 

@@ -95,7 +95,7 @@ TEST(Connectives, JoinBooleansAndTexts) {
     EXPECT_EQ(joined(StrNeOp(), SharedText("up"), SharedText("upper")), true);
 }
 
-TEST(Combine, AdvancesBothSidesOnEveryBar) {
+TEST(Pointwise, AdvancesBothSidesOnEveryBar) {
     // The constant true decides an "or", but the warming side must not miss the bars.
     const Chain<double, double> number = Identity<double>();
     auto chain = over(OrOp(), Chain<double, bool>(Constant<double, bool>(true)),
@@ -104,7 +104,7 @@ TEST(Combine, AdvancesBothSidesOnEveryBar) {
     EXPECT_EQ(chain->update(2.0), true);
 }
 
-TEST(Combine, IsReadyWithTheSlowerSideAndSavesBoth) {
+TEST(Pointwise, IsReadyWithTheSlowerSideAndSavesBoth) {
     const auto constant = [](double value) { return Chain<double, double>(Value<double>(value)); };
     const auto sum = over(AddOp(), constant(1.0), constant(2.0));
     EXPECT_EQ(sum->readiness().warm_up_bars, 0u);

@@ -1,6 +1,6 @@
 #include "every_indicator.h"
 #include "indicators/cumulative.h"
-#include "indicators/pointwise.h"
+#include "indicators/ops/functions.h"
 #include "runtime/leaves/constant.h"
 
 namespace torvex {

@@ -22,7 +22,6 @@ struct Tally {
 
 struct Join {
     using Step = double(double, double);
-    static constexpr std::array sources{"lhs", "rhs"};
     double push(double count, double sum) { return 1000.0 * count + sum; }
 };
 
