@@ -45,7 +45,8 @@ public:
     virtual double equity() const = 0;  // cash and every position at its price
 
     // --- bars ---
-    // Feeds one bar of one symbol or of several, and gives every fill of that bar in the order of execution.
+    // Feeds one bar of one symbol or of several, and gives every fill of that bar in the order of execution. An
+    // account pays interest for each call, so symbols that quote together belong in one.
     std::vector<Order> update(const Symbol& symbol, const Candle& bar);
     virtual std::vector<Order> advance(std::span<const SymbolBar> bars) = 0;
 

@@ -152,7 +152,8 @@ const ClassRow& class_row<PaperWallet>() {
         .doc =
             "A simulated account: cash, positions, working orders and a blotter.\n\n"
             "Feed each bar with `update` or `advance`, and submit orders between bars. Market orders fill at\n"
-            "the open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n\n"
+            "the open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n"
+            "An order names the position to reach: buying 2 where 2 are held does nothing.\n\n"
             "    wallet = PaperWallet(10_000.0)\n"
             "    wallet.update(\"BTC\", 100.0)\n"
             "    wallet.set(\"BTC\", \"buy\", Size.value_frac(0.5))\n"
@@ -167,7 +168,8 @@ const ClassRow& class_row<PaperWallet>() {
         .methods =
             {
                 method<"update", "symbol, bar", update>(
-                    "Feed one bar, a `Candle` or a price. Gives the orders that filled on it."),
+                    "Feed one bar, a `Candle` or a price. Gives the orders that filled on it.\n\n"
+                    "Symbols that quote together belong in one `advance`: the account pays interest for each call."),
                 method<"advance", "bars", advance>(
                     "Feed one bar of several symbols, as a dict. Gives the orders that filled on it."),
                 method<"observe", "symbol, atom", observe>(
@@ -182,14 +184,15 @@ const ClassRow& class_row<PaperWallet>() {
                 method<"set_take_profit", "symbol, trigger, size=None", set_leg<&PaperWallet::set_take_profit>>(
                     "Rest a take-profit for the position, or for the part that `size` says."),
                 method<"set_limit", "symbol, side, size, limit", set_limit>(
-                    "Rest an order that trades at `limit` or better."),
+                    "Target a position of `size` on this side, once it trades at `limit` or better."),
                 method<"cancel", "id", cancel>(
                     "Drop the working order with this id. An unknown id does nothing."),
                 method<"cancel_limit", "symbol", on_symbol<&PaperWallet::cancel_limit>>(
                     "Drop the symbol's limit order."),
                 method<"cancel_protective", "symbol", on_symbol<&PaperWallet::cancel_protective>>(
                     "Drop the symbol's stop and take-profit."),
-                method<"adjust_funds", "delta", adjust_funds>("Deposit cash, or withdraw it."),
+                method<"adjust_funds", "delta", adjust_funds>(
+                    "Deposit cash, or withdraw it by a negative `delta`."),
                 method<"reset", "", &PaperWallet::reset>(
                     "Back to the initial funds, with nothing held or working. Settings and costs stay."),
                 method<"poll_fills", "", poll_fills>("The fills that no bar reported: none on paper."),

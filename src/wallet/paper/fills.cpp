@@ -80,7 +80,11 @@ Fitted shrunk(const Books& books, const Execution& order, const RestOfBook& rest
     const double position = books.account.position(order.symbol);
     const double traded = order.target - position;
     const Deal deal = priced(books, order, traded);
-    if (!is_price(deal.price)) return {0.0, WalletError::non_positive_price};
+    if (!is_price(deal.price)) {
+        // The bar is too thin for the order. A short that was to grow is not bought back for that.
+        const bool is_held_side = position * order.target > 0.0;
+        return {is_held_side ? position : 0.0, WalletError::non_positive_price};
+    }
 
     Fitted fitted{order.target, {}};
     const double cost = traded * deal.price + deal.commission;

@@ -35,8 +35,7 @@ public:
 
     // --- bars: paper/bars.cpp ---
     void observe(const Symbol& symbol, const Atom& atom) override;
-    std::vector<Order> advance(
-        std::span<const SymbolBar> bars) override;  // of a symbol's two bars, the last counts
+    std::vector<Order> advance(std::span<const SymbolBar> bars) override;  // a symbol's last bar counts
 
     // --- submissions: paper/submissions.cpp ---
     Submission set_position(const Units& target) override;

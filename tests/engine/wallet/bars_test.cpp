@@ -129,6 +129,15 @@ TEST(SharesOfTheAccount, FitAThinBarToo) {
     EXPECT_NEAR(fills[0].units * fills[0].price, 1000, 1e-4);
 }
 
+TEST(SharesOfTheAccount, LeaveAShortAloneWhereTheBarIsTooThinToAddToIt) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, -5, 100);
+    wallet.set_costs_for(btc, {.slippage = VolumeParticipationSlippage{1, 0.5, 1.0}});
+    wallet.set(btc, Side::sell, Size::value_fraction(1));
+    EXPECT_EQ(told(wallet.update(btc, {100, 100, 100, 100, 1})), "");
+    EXPECT_EQ(refusals(wallet), "BTC 1 market: the fed price is not strictly positive");
+}
+
 TEST(Costs, MoveThePriceAgainstTheTraderButNotOfLimits) {
     PaperWallet wallet(1000);
     const TradingCosts costs{.spread = FixedAbsoluteSpread{2}, .slippage = FixedBpsSlippage{100, 2.0}};
