@@ -55,6 +55,9 @@ std::optional<PayloadValue> Adapter::value() const {
         []<class In, class Out>(const Chain<In, Out>& chain) { return payload<Out>(chain->value()); }, chain_);
 }
 
+void Adapter::join_run(RunCells& cells) {
+    std::visit([&](auto& chain) { chain->join_run(cells); }, chain_);
+}
 Readiness Adapter::readiness() const {
     return std::visit([](const auto& chain) { return chain->readiness(); }, chain_);
 }

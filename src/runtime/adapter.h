@@ -21,6 +21,7 @@ public:
 
     Readiness readiness() const;
     void reset();
+    void join_run(RunCells& cells);
     Json save_state() const;
     Status load_state(const Json& saved);
 

@@ -1,6 +1,7 @@
 #include "runtime/overlay_columns.h"
 
 #include "base/text.h"
+#include "runtime/component.h"
 
 namespace torvex {
 namespace {
@@ -45,6 +46,13 @@ Result<OverlayColumns> OverlayColumns::prepare(const Schema& input, std::vector<
     prepared.inputs_ = input.size();
     prepared.columns_ = std::move(columns);
     return prepared;
+}
+
+OverlayColumns OverlayColumns::for_one_series() const {
+    OverlayColumns columns = *this;
+    RunCells cells;
+    for (Column& column : columns.columns_) column.indicator.join_run(cells);
+    return columns;
 }
 
 Atom OverlayColumns::extend(const Atom& atom, const std::optional<Symbol>& symbol) {

@@ -18,6 +18,10 @@ public:
 
     const SchemaPtr& schema() const { return schema_; }
 
+    // The columns for one series, in the state in which they were prepared: neither the handles that they came from
+    // nor another series advance them, shared lines included.
+    OverlayColumns for_one_series() const;
+
     // The atom with the new columns beside its own overlays. A column over snapshots reads one that holds this atom
     // alone, under the given symbol.
     Atom extend(const Atom& atom, const std::optional<Symbol>& symbol);

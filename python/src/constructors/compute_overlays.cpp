@@ -34,6 +34,10 @@ Adapter column_of(PyObject* handle, std::string_view name) {
 }
 
 std::vector<OverlayColumns::Column> read_columns(PyObject* overlays) {
+    if (is_text(overlays)) {
+        raise(PyExc_TypeError,
+              "overlay documents cannot be read yet; pass `overlays` as a dict of {name: Indicator|Signal|StrSource}");
+    }
     if (!PyDict_Check(overlays)) {
         raise(PyExc_TypeError,
               "`overlays` must be a YAML string or a dict of {name: Indicator|Signal|StrSource}");
@@ -89,30 +93,30 @@ Ref extend_atoms(const std::vector<Ref>& series, std::vector<OverlayColumns::Col
         atoms.push_back(extract_atom(item.get()));
         schema.add(atoms.back());
     }
-    OverlayColumns overlays = value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns)));
+    OverlayColumns overlays =
+        value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns))).for_one_series();
     for (Atom& atom : atoms) atom = overlays.extend(atom, {});
     return tuple_of(overlays.schema(), atoms);
 }
 
-// Each series of the snapshots has its own copy of the columns.
 Ref extend_snapshots(const std::vector<Ref>& series, std::vector<OverlayColumns::Column> columns) {
     std::vector<Snapshot> snapshots = snapshots_from_sequence(to_python(series).get());
     InputSchema schema;
     for (const Snapshot& snapshot : snapshots) {
         for (const auto& entry : snapshot.entries()) schema.add(entry.atom);
     }
-    const OverlayColumns fresh = value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns)));
-    std::map<std::string, OverlayColumns> by_series;
+    const OverlayColumns prepared = value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns)));
+    std::map<std::string, std::optional<OverlayColumns>> by_series;
     for (Snapshot& snapshot : snapshots) {
         Snapshot extended;
         for (const auto& [symbol, stream, atom] : snapshot.entries()) {
-            OverlayColumns& overlays =
-                by_series.try_emplace(Selector{symbol, stream}.debug(), fresh).first->second;
-            extended.push(symbol, stream, overlays.extend(atom, symbol));
+            auto& overlays = by_series[Selector{symbol, stream}.debug()];
+            if (!overlays) overlays = prepared.for_one_series();
+            extended.push(symbol, stream, overlays->extend(atom, symbol));
         }
         snapshot = std::move(extended);
     }
-    return tuple_of(fresh.schema(), snapshots);
+    return tuple_of(prepared.schema(), snapshots);
 }
 
 Ref compute_overlays(Arguments& arguments) {
@@ -135,7 +139,8 @@ Functions computed_overlay_functions() {
             "`series` is a sequence of `Atom`s or of `Snapshot`s, `overlays` a dict of column\n"
             "names to `Indicator`, `Signal` or `StrSource` handles. Returns `(schema, series)`:\n"
             "the new schema, which keeps the old columns at their places, and the series with\n"
-            "overlays bound to it. Read the columns with `get(schema, name)`."),
+            "overlays bound to it. Read the columns with `get(schema, name)`.\n\n"
+            "`params` belongs to overlay documents, which cannot be read yet."),
     };
 }
 
