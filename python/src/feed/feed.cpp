@@ -3,64 +3,81 @@
 namespace torvex::python {
 namespace {
 
-// A missing real is None in a list, and a missing signal false.
-MaybeReal in_list(MaybeReal value) { return value; }
-bool in_list(std::optional<bool> value) { return value.value_or(false); }
+// How outputs stand in an array, and in a list where numpy is not installed.
+struct Reals {
+    using Element = double;
+    static constexpr const char* dtype = "float64";
+    static constexpr char format = 'd';
 
-// The outputs as a column of numpy, or as a list where numpy is not installed. `element` makes an array's element of
-// an output, and `finish` the final array.
-template <class Element, class Out, class... Constant>
-Ref feed_column(Carrier<Out, Constant...>& handle, PyObject* data, const char* dtype, char format, auto element,
-                auto finish) {
-    const OutputKind kind(data);
-    const Ref numpy = kind.is_plain() ? import_if_there("numpy") : import("numpy");
-    if (!numpy) {
-        const Ref list = Ref::owned(PyList_New(0));
-        feed_rows(
-            handle, data, [](std::size_t) {},
-            [&](std::size_t, auto outputs) {
-                for (const auto& output : outputs)
-                    checked(PyList_Append(list.get(), to_python(in_list(output)).get()));
-            });
-        return list;
+    static void write(std::span<const MaybeReal> outputs, double* elements) {
+#pragma GCC unroll 8
+        for (const MaybeReal output : outputs) {
+            *elements++ = output ? *output : std::numeric_limits<double>::quiet_NaN();
+        }
     }
+    static MaybeReal in_list(MaybeReal output) { return output; }
+    static Ref finished(const Ref&, const Ref& array) { return array; }
+};
+
+// A signal without a value reads false.
+struct Booleans {
+    using Element = std::uint8_t;
+    static constexpr const char* dtype = "uint8";
+    static constexpr char format = 'B';
+
+    static void write(std::span<const std::optional<bool>> outputs, std::uint8_t* elements) {
+        std::ranges::transform(outputs, elements, in_list);
+    }
+    static bool in_list(std::optional<bool> output) { return output.value_or(false); }
+    static Ref finished(const Ref& numpy, const Ref& array) {
+        return call(attribute(array.get(), "view").get(), attribute(numpy.get(), "bool_"));
+    }
+};
+
+template <class Column>
+Ref feed_array(auto& handle, PyObject* data, const Ref& numpy) {
     std::optional<NumpyArray> array;
-    Element* elements = nullptr;
+    typename Column::Element* elements = nullptr;
     feed_rows(
         handle, data,
         [&](std::size_t rows) {
-            array.emplace(numpy, to_python(rows), dtype);
-            elements = array->data<Element>(1, format);
+            array.emplace(numpy, to_python(rows), Column::dtype);
+            elements = array->data<typename Column::Element>(1, Column::format);
         },
-        [&](std::size_t at, auto outputs) { std::ranges::transform(outputs, elements + at, element); });
-    const Ref column = finish(numpy, array->array());
-    array.reset();
-    return kind.series(column);
+        [&](std::size_t at, auto outputs) { Column::write(outputs, elements + at); });
+    return Column::finished(numpy, array->array());
+}
+
+template <class Column>
+Ref feed_list(auto& handle, PyObject* data) {
+    const Ref list = Ref::owned(PyList_New(0));
+    feed_rows(
+        handle, data, [](std::size_t) {},
+        [&](std::size_t, auto outputs) {
+            for (const auto& output : outputs)
+                checked(PyList_Append(list.get(), to_python(Column::in_list(output)).get()));
+        });
+    return list;
 }
 
 }  // namespace
 
 Ref feed(AnySource& handle, PyObject* data) {
-    return feed_column<double>(
-        handle, data, "float64", 'd',
-        [](MaybeReal value) { return value.value_or(std::numeric_limits<double>::quiet_NaN()); },
-        [](const Ref&, const Ref& array) { return array; });
+    const OutputKind kind(data);
+    const Ref numpy = kind.is_plain() ? import_if_there("numpy") : import("numpy");
+    return numpy ? kind.series(feed_array<Reals>(handle, data, numpy)) : feed_list<Reals>(handle, data);
 }
 
-// A signal without a value reads false.
 Ref feed(AnySignal& handle, PyObject* data) {
-    return feed_column<std::uint8_t>(
-        handle, data, "uint8", 'B',
-        [](std::optional<bool> value) { return std::uint8_t{value.value_or(false)}; },
-        [](const Ref& numpy, const Ref& array) {
-            return call(attribute(array.get(), "view").get(), attribute(numpy.get(), "bool_"));
-        });
+    const OutputKind kind(data);
+    const Ref numpy = import_if_there("numpy");
+    return numpy ? kind.series(feed_array<Booleans>(handle, data, numpy)) : feed_list<Booleans>(handle, data);
 }
 
 // One array holds all lines, one after the other: a single allocation is much quicker to get than several.
 Ref feed(AnyMulti& handle, PyObject* data) {
     const OutputKind kind(data);
-    const Ref numpy = kind.is_plain() ? import_if_there("numpy") : import("numpy");
+    const Ref numpy = import_if_there("numpy");
     const std::size_t lines = handle.names.size();
     std::optional<NumpyArray> array;
     std::vector<double> listed;  // in place of the array where numpy is not installed
