@@ -21,8 +21,8 @@ test: configure
 	$(RUN) -m pytest -q -p no:cacheprovider tests/python
 
 bench: module
-	cmake --build $(BUILD) --target engine_bench
-	$(BUILD)/engine_bench
+	cmake --build $(BUILD) --target engine_bench bench_runs
+	$(BUILD)/engine_bench; engine=$$?; $(RUN) bench/python/feed.py $(BUILD)/bench_runs.so && exit $$engine
 
 module: configure
 	cmake --build $(BUILD) --target torvex

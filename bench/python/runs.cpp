@@ -1,0 +1,59 @@
+// The engine's own runs of what feed.py feeds from Python: slices over bars in memory, and nothing of Python around
+// them. feed.py calls this library through ctypes.
+#include <string_view>
+#include <variant>
+
+#include "indicators/atr.h"
+#include "indicators/bands.h"
+#include "indicators/ema.h"
+#include "indicators/macd.h"
+#include "indicators/rsi.h"
+#include "indicators/sma.h"
+#include "indicators/window_statistics.h"
+#include "runtime/leaves/bar_field.h"
+#include "runtime/leaves/identity.h"
+
+namespace torvex::bench {
+namespace {
+
+using AnyRun = std::variant<Chain<Candle, double>, Chain<Candle, Lines>>;
+
+AnyRun built(std::string_view name) {
+    const Chain<Candle, double> close = CandleField(BarField::close);
+    if (name == "sma") return over(Sma(20), close);
+    if (name == "ema") return over(Ema(20), close);
+    if (name == "rsi") return over(Rsi(14), close);
+    if (name == "atr") return atr<Candle>(Identity<Candle>(), 14);
+    if (name == "stddev") return over(StdDev(20), close);
+    if (name == "macd") return over(Macd(12, 26, 9), close);
+    if (name == "bollinger") return over(Bollinger(20, 2.0), close);
+    throw InvariantFailure("no such run");
+}
+
+void run(Chain<Candle, double>& chain, std::span<const Candle> bars, double* outputs) {
+    update_slice_flat(*chain, bars, outputs);
+}
+
+// Line after line, as feed() lays them out.
+void run(Chain<Candle, Lines>& chain, std::span<const Candle> bars, double* outputs) {
+    std::optional<Lines> slice[kSlice];
+    for (std::size_t at = 0; at < bars.size(); at += kSlice) {
+        const std::size_t count = std::min(kSlice, bars.size() - at);
+        chain->update_slice(bars.subspan(at, count), slice);
+        for (std::size_t line = 0; line < 3; ++line) {
+            double* column = outputs + line * bars.size() + at;
+            for (std::size_t i = 0; i < count; ++i) {
+                column[i] = slice[i] ? (*slice[i])[line] : std::numeric_limits<double>::quiet_NaN();
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace torvex::bench
+
+extern "C" [[gnu::visibility("default")]] void run(const char* indicator, const torvex::Candle* bars,
+                                                   std::size_t count, double* outputs) {
+    auto chain = torvex::bench::built(indicator);
+    std::visit([&](auto& held) { torvex::bench::run(held, {bars, count}, outputs); }, chain);
+}
