@@ -29,76 +29,37 @@ TEST(MarketOrders, WaitForTheNextBarOfTheirSymbol) {
     EXPECT_EQ(told(wallet.update(btc, bar(80, 120, 70, 100))), "buy 6.25 BTC at 80, market 0");
 }
 
-struct FittedRow {
-    const char* name;
-    PaperSettings settings;
-    double commission, held, funds;
-    Side side;
-    Size size;
-    double position;       // at the end
-    const char* refusals;  // of the order
-};
-
 TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
-    const FittedRow rows[] = {
-        {"all-in pays its commission", {}, 0.01, 0, 1000, Side::buy, Size::value_fraction(1), 9.9, ""},
-        {"the ceiling bounds the multiple",
-         {.leverage = 3, .max_gross = 2},
-         0,
-         0,
-         1000,
-         Side::buy,
-         Size::value_fraction(1),
-         20,
-         ""},
-        {"a top-up takes what cash there is", {}, 0, 5, 100, Side::buy, Size::value_fraction(2), 6, ""},
-        {"a top-up without cash leaves the holding",
-         {},
-         0,
-         5,
-         0,
-         Side::buy,
-         Size::value_fraction(2),
-         5,
-         no_funds},
-        {"a top-up smaller than its commission too",
-         {},
-         5,
-         5,
-         2,
-         Side::buy,
-         Size::value_fraction(2),
-         5,
-         no_funds},
-        {"an all-in order turns a short round",
-         {},
-         0.001,
-         -5,
-         1000,
-         Side::buy,
-         Size::value_fraction(1),
-         4.99001,
-         ""},
-        {"a share of no cash is none", {}, 0, 0, 0, Side::buy, Size::funds_fraction(1), 0, ""},
-        {"a short is bought back as far as the cash goes",
-         {},
-         0,
-         -5,
-         100,
-         Side::sell,
-         Size::funds_fraction(1),
-         -4,
-         ""},
+    const PaperSettings borrowing{.leverage = 3, .max_gross = 2};
+    const Size all = Size::value_fraction(1), twice = Size::value_fraction(2), cash = Size::funds_fraction(1);
+    const struct {
+        const char* name;
+        double held, funds, commission;  // below 1 a share, else an amount
+        Side side;
+        Size size;
+        double position;  // at the end
+        const char* refusals = "";
+        PaperSettings settings{};
+    } rows[] = {
+        {"all-in pays its commission", 0, 1000, 0.01, Side::buy, all, 9.9},
+        {"the ceiling bounds the multiple", 0, 1000, 0, Side::buy, all, 20, "", borrowing},
+        {"a top-up takes what cash there is", 5, 100, 0, Side::buy, twice, 6},
+        {"a top-up without cash leaves the holding", 5, 0, 0, Side::buy, twice, 5, no_funds},
+        {"a top-up smaller than its commission too", 5, 2, 5, Side::buy, twice, 5, no_funds},
+        {"an all-in order turns a short round", -5, 1000, 0.001, Side::buy, all, 4.99001},
+        {"a share of no cash is none", 0, 0, 0, Side::buy, cash, 0},
+        {"a short is bought back as far as the cash goes", -5, 100, 0, Side::sell, cash, -4},
     };
-    for (const FittedRow& row : rows) {
+    for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
         PaperWallet wallet = wallet_with(1e6, row.settings);
         hold(wallet, btc, row.held, 100);
         wallet.adjust_funds(row.funds - wallet.funds());
-        const CommissionModel commission = row.commission < 1
-                                               ? CommissionModel(PercentageCommission{row.commission})
-                                               : CommissionModel(FixedCommission{row.commission});
-        wallet.set_costs_for(btc, {.commission = commission});
+        if (row.commission < 1) {
+            wallet.set_costs_for(btc, {.commission = PercentageCommission{row.commission}});
+        } else {
+            wallet.set_costs_for(btc, {.commission = FixedCommission{row.commission}});
+        }
         wallet.set(btc, row.side, row.size);
         wallet.update(btc, flat(100));
         EXPECT_NEAR(wallet.position(btc).units, row.position, 1e-4);
