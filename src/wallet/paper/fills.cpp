@@ -128,8 +128,10 @@ Fitted fit_to_account(const Books& books, Execution order, const RestOfBook& res
 
 }  // namespace
 
-std::expected<std::optional<Order>, WalletError> fill_at(Books& books, const Execution& order,
-                                                         const RestOfBook& rest, double requested) {
+std::expected<std::optional<Order>, WalletError> fill_at(Books& books, Execution order, const RestOfBook& rest,
+                                                         double requested) {
+    // A remainder that counts as flat is traded too. Left behind, it would leave the books without a fill.
+    if (std::fabs(order.target) <= kFlat) order.target = 0.0;
     const double position = books.account.position(order.symbol);
     const double traded = order.target - position;
     if (std::fabs(traded) <= kFlat) return std::nullopt;

@@ -17,8 +17,8 @@ struct Execution {
 
 // Gives the fill, nothing where the position is at its target already, or the reason why the order is refused.
 // `requested` is the target that was asked for before the order was fitted to the account.
-std::expected<std::optional<Order>, WalletError> fill_at(Books& books, const Execution& order,
-                                                         const RestOfBook& rest, double requested);
+std::expected<std::optional<Order>, WalletError> fill_at(Books& books, Execution order, const RestOfBook& rest,
+                                                         double requested);
 
 // Fills an order with the rest of the book valued at the mark, and logs why where it can't. A fitted order shrinks
 // to what the account can carry instead of being refused.

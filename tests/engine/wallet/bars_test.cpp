@@ -298,6 +298,15 @@ TEST(Fills, NeedAPriceWhateverTheSize) {
     }
 }
 
+TEST(Fills, LeaveNoRemainderThatNobodyPaysFor) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, -1.9e-8, 1e10);
+    wallet.set_position({btc, -0.9e-8});
+    wallet.update(btc, flat(1e10));
+    EXPECT_DOUBLE_EQ(wallet.funds(), 1000);
+    EXPECT_TRUE(wallet.positions().empty());
+}
+
 TEST(Fills, HappenInsideTheBar) {
     PaperWallet wallet(1000);
     hold(wallet, btc, 2, 100);
