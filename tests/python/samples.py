@@ -24,15 +24,15 @@ FRAME = pandas.DataFrame(
 CANDLES = [Candle(*row) for row in FRAME.to_numpy().tolist()]
 
 
-def _schema():
+def funding_schema():
     builder = SchemaBuilder()
     builder.add_real("funding")
     builder.add_bool("halted")
-    builder.add_str("regime")
+    builder.add_str("venue")
     return builder.finish()
 
 
-SCHEMA = _schema()
+SCHEMA = funding_schema()
 
 
 def _btc(row):

@@ -36,7 +36,7 @@ def test_columns_of_every_kind():
 def test_the_columns_of_the_input_stay():
     bars = [CLOSES[0], Atom(CLOSES[1].candle, OverlayInfo(SCHEMA, [0.5, None, "calm"])), CLOSES[2].candle]
     schema, series = compute_overlays(bars, {"double": close() * 2, "funded": get(SCHEMA, "funding") + 1})
-    assert list(schema) == ["funding", "halted", "regime", "double", "funded"]
+    assert list(schema) == ["funding", "halted", "venue", "double", "funded"]
     assert cells(series) == [[None, None, None, 2, None], [0.5, None, "calm", 4, 1.5], [None, None, None, 6, None]]
     assert get(SCHEMA, "funding").update(series[1]) is None  # rows are bound to the new schema
 

@@ -247,7 +247,7 @@ NO_OPERAND = "expected a torvex Indicator or a number"
 BARS_NEEDED = "this indicator reads OHLC bars internally, so its source must be candle-rooted (e.g. close())"
 BASE = "base must be a finite positive number distinct from 1.0, got"
 ZERO = "period must be greater than 0"
-UNKNOWN_KEY = 'unknown overlay key "nope". Registered columns: funding, halted, regime'
+UNKNOWN_KEY = 'unknown overlay key "nope". Registered columns: funding, halted, venue'
 WRONG_TYPE = 'overlay column "halted" has type Bool, expected Real'
 
 

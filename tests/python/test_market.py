@@ -9,17 +9,10 @@ import numpy
 import pytest
 import torvex
 from helpers import raises
+from samples import funding_schema
 from torvex import Atom, Candle, Frequency, OverlayInfo, SchemaBuilder, Selector, Snapshot
 
 BAR = Candle(1, 2, 0.5, 1.5, 10)
-
-
-def funding_schema():
-    builder = SchemaBuilder()
-    builder.add_real("funding")
-    builder.add_bool("halted")
-    builder.add_str("venue")
-    return builder.finish()
 
 
 def test_reprs():
