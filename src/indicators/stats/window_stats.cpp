@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "indicators/stats/saved_window.h"
-#include "indicators/stats/spread.h"
 
 namespace torvex {
 namespace {
@@ -31,13 +30,28 @@ double WindowStats::sum_of(std::array<std::span<const double>, 2> runs) {
     return sum;
 }
 
+// The sum is added up in four interleaved parts, two to a register.
 double WindowStats::centred_sum_sq(double mean) const {
     if (is_flat()) return 0.0;
-    const auto values = window_.slots();
-    return sum_in_four_parts(values.size(), [&](std::size_t slot) {
-        const double distance = values[slot] - mean;
-        return distance * distance;
-    });
+    // Volatile, so that values are loaded one by one: a load of two would wait for the store of the newest.
+    const volatile double* const values = window_.slots().data();
+    const std::size_t size = window_.size();
+    using Pair [[gnu::vector_size(16)]] = double;
+    const Pair means{mean, mean};
+    Pair ab{}, cd{};
+    std::size_t i = 0;
+    for (; i + 4 <= size; i += 4) {
+        const Pair near = Pair{values[i], values[i + 1]} - means,
+                   far = Pair{values[i + 2], values[i + 3]} - means;
+        ab += near * near;
+        cd += far * far;
+    }
+    double a = ab[0];
+    for (; i < size; ++i) {
+        const double distance = values[i] - mean;
+        a += distance * distance;
+    }
+    return (a + ab[1]) + (cd[0] + cd[1]);
 }
 
 WindowStats::Moments WindowStats::central_moments() const {
