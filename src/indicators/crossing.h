@@ -2,31 +2,63 @@
 // bar before. A bar without one of the two is forgotten together with the bar before it, so that no crossing is
 // reported across a gap.
 //
-// a crosses below b where b crosses above a: over(CrossesAbove{}, b, a).
+// a crosses below b where b crosses above a: over(CrossesAbove(), b, a).
 #pragma once
 
-#include "indicators/ops/tolerance.h"
-#include "runtime/operator.h"
+#include "indicators/change.h"
+#include "indicators/ops/comparisons.h"
 
 namespace torvex {
 
-struct CrossesAbove {
+struct CrossesAbove : BecameTrue {
     using Step = bool(double, double);
     static constexpr std::array sources{"lhs", "rhs"};
-    Tolerance tolerance{};
-    std::optional<bool> was_above{};
+    Tolerance tolerance;
+
+    explicit CrossesAbove(Tolerance tolerance = {}) : tolerance(tolerance) {}
 
     std::optional<bool> push(MaybeReal left, MaybeReal right) {
-        if (!left || !right) return was_above.reset(), std::nullopt;
-        const bool is_above = tolerance.is_above(*left, *right);
-        const auto crosses = was_above ? std::optional(is_above > *was_above) : std::nullopt;
-        was_above = is_above;
-        return crosses;
+        if (!left || !right) return BecameTrue::push({});
+        return BecameTrue::push(tolerance.is_above(*left, *right));
     }
-    Readiness readiness(Readiness sources) const { return sources.then(1); }
     static constexpr auto fields() {
-        return std::tuple{parameter("tolerance", &CrossesAbove::tolerance),
-                          state("prev", &CrossesAbove::was_above)};
+        return std::tuple_cat(std::tuple{parameter("tolerance", &CrossesAbove::tolerance)},
+                              BecameTrue::fields());
+    }
+};
+
+// The crossing of strategy documents, where GtOp crosses above and LtOp below. It fires on the same bars, but
+// documents save it as a comparison that is joined with the changes of the same comparison.
+template <std::derived_from<Comparison> Compare>
+struct DocumentCrossing {
+    using Step = bool(double, double);
+    static constexpr bool saves_value = false;
+
+    struct Changes : Change<bool> {
+        using Step = bool(double, double);
+        Stage<Compare> comparison;
+
+        explicit Changes(Tolerance tolerance) : comparison(Compare(tolerance)) {}
+
+        std::optional<bool> push(MaybeReal left, MaybeReal right) {
+            return Change<bool>::push(comparison.push(left, right));
+        }
+        static constexpr auto stages() { return std::tuple{state("inner", &Changes::comparison)}; }
+    };
+    Stage<Compare> comparison;
+    Stage<Changes> changes;
+
+    explicit DocumentCrossing(Tolerance tolerance = {})
+        : comparison(Compare(tolerance)), changes(Changes(tolerance)) {}
+
+    std::optional<bool> push(MaybeReal left, MaybeReal right) {
+        const auto holds = comparison.push(left, right), changed = changes.push(left, right);
+        return changed ? std::optional(*holds && *changed) : std::nullopt;
+    }
+    Readiness readiness(Readiness sides) const { return sides.then(1); }
+    static constexpr auto stages() {
+        return std::tuple{state("lhs", &DocumentCrossing::comparison),
+                          state("rhs", &DocumentCrossing::changes)};
     }
 };
 

@@ -1,7 +1,6 @@
 #include "every_indicator.h"
 #include "indicators/breakout.h"
 #include "indicators/clamp.h"
-#include "indicators/comparison_start.h"
 #include "indicators/crossing.h"
 #include "indicators/pair_spread.h"
 #include "indicators/sizing.h"
@@ -18,8 +17,8 @@ Chain<Atom, double> level(double value) { return Value<Atom>(value); }
 
 const IndicatorRow composites[] = {
     {"clamp", [] { return clamp(close(), level(99.0), over(Sma(5), close())); }},
-    {"crosses_above", [] { return over(ComparisonStart<GtOp>(), close(), over(Sma(5), close())); }},
-    {"crosses_below", [] { return over(ComparisonStart<LtOp>(), over(Sma(5), close()), close()); }},
+    {"crosses_above", [] { return over(DocumentCrossing<GtOp>(), close(), over(Sma(5), close())); }},
+    {"crosses_below", [] { return over(DocumentCrossing<LtOp>(), over(Sma(5), close()), close()); }},
 };
 INSTANTIATE_TEST_SUITE_P(Composites, EveryIndicator, testing::ValuesIn(composites), row_name);
 
@@ -36,22 +35,22 @@ TEST(Clamp, HoldsASeriesInItsBand) {
     EXPECT_EQ(clamped(std::nan(""), 0, 1), 0);
 }
 
-TEST(ComparisonStart, FiresOnTheFirstBarOfAComparison) {
-    EXPECT_EQ(outputs_of(ComparisonStart<GtOp>())({9, 11, 12, 9, 11}, {10, 10, 10, 10, 10}), "- 1 0 0 1");
-    EXPECT_EQ(outputs_of(ComparisonStart<GtOp>())({9, 10 + 5e-9, 11}, {10, 10, 10}), "- 0 1");
-    EXPECT_EQ(outputs_of(ComparisonStart<GtOp>())({9, gap, 11, 12}, {10, 10, 10, 10}), "- - - 0");
-    EXPECT_EQ(outputs_of(ComparisonStart<LtOp>())({11, 10, 9}, {10, 10, 10}), "- 0 1");
+TEST(DocumentCrossing, FiresOnTheFirstBarOfAComparison) {
+    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())({9, 11, 12, 9, 11}, {10, 10, 10, 10, 10}), "- 1 0 0 1");
+    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())({9, 10 + 5e-9, 11}, {10, 10, 10}), "- 0 1");
+    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())({9, gap, 11, 12}, {10, 10, 10, 10}), "- - - 0");
+    EXPECT_EQ(outputs_of(DocumentCrossing<LtOp>())({11, 10, 9}, {10, 10, 10}), "- 0 1");
 }
 
-TEST(ComparisonStart, FiresLikeACrossing) {
+TEST(DocumentCrossing, FiresLikeACrossing) {
     const std::vector<MaybeReal> left = {1, 3, 2, std::nan(""), 4, gap, 1, 5, 5, 0, 3};
     const std::vector<MaybeReal> right = {2, 2, 2, 2, 2, 2, 2, gap, 2, 2, 2};
-    EXPECT_EQ(outputs_of(ComparisonStart<GtOp>())(left, right), outputs_of(CrossesAbove{})(left, right));
+    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())(left, right), outputs_of(CrossesAbove{})(left, right));
 }
 
-TEST(ComparisonStart, IsSavedAsAComparisonBesideItsChanges) {
+TEST(DocumentCrossing, IsSavedAsAComparisonBesideItsChanges) {
     const auto build = [] {
-        return over(ComparisonStart<GtOp>(), Chain<double, double>(Identity<double>()),
+        return over(DocumentCrossing<GtOp>(), Chain<double, double>(Identity<double>()),
                     Chain<double, double>(Value<double>(10.0)));
     };
     auto crossing = build(), resumed = build();
