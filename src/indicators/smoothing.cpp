@@ -7,7 +7,7 @@ namespace {
 
 struct EmaStateRepr {
     double alpha = 0.0;
-    std::optional<double> value;
+    MaybeReal value;
 
     static constexpr const char* name = "struct EmaState";
     static constexpr auto fields() {
@@ -18,7 +18,7 @@ struct EmaStateRepr {
 struct WilderStateRepr {
     std::uint64_t period = 0, seen = 0;
     double sum = 0.0;
-    std::optional<double> value;
+    MaybeReal value;
 
     static constexpr const char* name = "struct WilderState";
     static constexpr auto fields() {
@@ -40,6 +40,8 @@ EmaState::EmaState(std::uint64_t period) : alpha_(2.0 / (static_cast<double>(per
     ensure(period > 0, "EMA period must be greater than zero");
 }
 
+Json EmaState::save() const { return torvex::save(EmaStateRepr{alpha_, value_}); }
+
 Status EmaState::load(const Json& saved) {
     EmaStateRepr read;
     if (Status status = torvex::load(saved, read); !status) return status;
@@ -58,10 +60,7 @@ std::uint64_t WilderState::settling_bars() const {
     return torvex::settling_bars((period - 1.0) / period);
 }
 
-Json WilderState::save() const {
-    return Json::Object{
-        {"period", period_}, {"seen", seen_}, {"sum", sum_}, {"value", value_ ? Json(*value_) : Json()}};
-}
+Json WilderState::save() const { return torvex::save(WilderStateRepr{period_, seen_, sum_, value_}); }
 
 Status WilderState::load(const Json& saved) {
     WilderStateRepr read;

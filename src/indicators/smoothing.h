@@ -24,7 +24,7 @@ public:
     std::uint64_t settling_bars() const { return torvex::settling_bars(1.0 - alpha_); }
 
     void clear() { value_ = {}; }
-    Json save() const { return Json::Object{{"alpha", alpha_}, {"value", value_ ? Json(*value_) : Json()}}; }
+    Json save() const;
     Status load(const Json& saved);
 
 private:

@@ -90,11 +90,14 @@ public:
         return std::ranges::all_of(runs(), [&](auto run) { return std::ranges::all_of(run, is_so); });
     }
 
-    Json save() const {
-        Json::List values;
-        each([&](const T& value) { values.push_back(torvex::save(value)); });
+    std::vector<T> values() const {
+        std::vector<T> values;
+        values.reserve(size_);
+        each([&](const T& value) { values.push_back(value); });
         return values;
     }
+
+    Json save() const { return torvex::save(values()); }
     Status load(const Json& saved) {
         std::vector<T> values;
         if (Status status = torvex::load(saved, values, FieldKind::gappy_state); !status) return status;

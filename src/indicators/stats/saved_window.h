@@ -10,6 +10,17 @@ Status expect_period(std::uint64_t saved, std::uint64_t configured);
 
 // The checks of a saved window, in the order in which they are reported.
 Status expect_window(std::uint64_t saved_period, std::size_t samples, std::uint64_t configured_period,
-                     const char* zero_period = "window period must be greater than zero");
+                     const char* zero_period);
+
+// Reads the record of a window of the given period.
+template <class Record>
+Result<Record> load_window(const Json& saved, std::uint64_t period,
+                           const char* zero_period = "window period must be greater than zero") {
+    Record read;
+    Status status = load(saved, read);
+    if (status) status = expect_window(read.period, read.window.size(), period, zero_period);
+    if (!status) return std::unexpected(std::move(status.error()));
+    return read;
+}
 
 }  // namespace torvex

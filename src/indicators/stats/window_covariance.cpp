@@ -59,16 +59,15 @@ WindowCovariance::Moments WindowCovariance::moments() const {
 }
 
 Json WindowCovariance::save() const {
-    return Json::Object{{"period", period()}, {"window", window_.save()}, {"sum_x", sum_x_}, {"sum_y", sum_y_}};
+    return torvex::save(WindowCovarianceRepr{period(), window_.values(), sum_x_, sum_y_});
 }
 
 Status WindowCovariance::load(const Json& saved) {
-    WindowCovarianceRepr read;
-    if (Status status = torvex::load(saved, read); !status) return status;
-    if (Status status = expect_window(read.period, read.window.size(), period()); !status) return status;
-    window_.assign(read.window);
-    sum_x_ = std::isfinite(read.sum_x) ? read.sum_x : sum_of(0, window_.runs());
-    sum_y_ = std::isfinite(read.sum_y) ? read.sum_y : sum_of(1, window_.runs());
+    const auto read = load_window<WindowCovarianceRepr>(saved, period());
+    if (!read) return std::unexpected(read.error());
+    window_.assign(read->window);
+    sum_x_ = std::isfinite(read->sum_x) ? read->sum_x : sum_of(0, window_.runs());
+    sum_y_ = std::isfinite(read->sum_y) ? read->sum_y : sum_of(1, window_.runs());
     return {};
 }
 

@@ -32,8 +32,6 @@ public:
     }
 
     std::uint64_t period() const { return period_; }
-    std::uint64_t count() const { return count_; }
-    bool is_empty() const { return size_ == 0; }
     const Candidate& front() const { return candidates_[first_]; }
     // How many samples ago the extreme was pushed.
     std::uint64_t age() const { return count_ - 1 - front().index; }

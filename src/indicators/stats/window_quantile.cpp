@@ -21,16 +21,16 @@ struct WindowQuantileRepr {
 
 Json WindowQuantile::save() const {
     const auto sorted = this->sorted();
-    return Json::Object{
-        {"period", period()}, {"window", window_.save()}, {"sorted", Json::List(sorted.begin(), sorted.end())}};
+    Json::Object saved{{"sorted", Json::List(sorted.begin(), sorted.end())}};
+    save_fields(WindowQuantileRepr{period(), window_.values()}, saved);
+    return saved;
 }
 
 Status WindowQuantile::load(const Json& saved) {
-    WindowQuantileRepr read;
-    if (Status status = torvex::load(saved, read); !status) return status;
-    if (Status status = expect_window(read.period, read.window.size(), period()); !status) return status;
-    window_.assign(read.window);
-    const auto end = std::ranges::reverse_copy(read.window, sorted_.get()).out;
+    const auto read = load_window<WindowQuantileRepr>(saved, period());
+    if (!read) return std::unexpected(read.error());
+    window_.assign(read->window);
+    const auto end = std::ranges::reverse_copy(read->window, sorted_.get()).out;
     std::stable_sort(sorted_.get(), end, [](double left, double right) {
         return left < right || (std::isnan(right) && !std::isnan(left));
     });

@@ -78,17 +78,14 @@ double WindowStats::downside_dev(double threshold) const {
     return std::sqrt(sum / static_cast<double>(period()));
 }
 
-Json WindowStats::save() const {
-    return Json::Object{{"period", period()}, {"window", window_.save()}, {"sum", sum_}};
-}
+Json WindowStats::save() const { return torvex::save(WindowStatsRepr{period(), window_.values(), sum_}); }
 
 Status WindowStats::load(const Json& saved) {
-    WindowStatsRepr read;
-    if (Status status = torvex::load(saved, read); !status) return status;
-    if (Status status = expect_window(read.period, read.window.size(), period()); !status) return status;
-    window_.assign(read.window);
+    const auto read = load_window<WindowStatsRepr>(saved, period());
+    if (!read) return std::unexpected(read.error());
+    window_.assign(read->window);
     // Not finite: the sum still carries a sample that is held, or was saved after that sample had left.
-    sum_ = std::isfinite(read.sum) ? read.sum : sum_of(window_.runs());
+    sum_ = std::isfinite(read->sum) ? read->sum : sum_of(window_.runs());
     return {};
 }
 

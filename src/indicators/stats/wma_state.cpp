@@ -42,21 +42,16 @@ WmaState::Sums WmaState::sums_of(std::array<std::span<const double>, 2> runs) {
 }
 
 Json WmaState::save() const {
-    return Json::Object{
-        {"period", period()}, {"window", window_.save()}, {"sum", sums_.plain}, {"weighted", sums_.weighted}};
+    return torvex::save(WmaStateRepr{period(), window_.values(), sums_.plain, sums_.weighted});
 }
 
 Status WmaState::load(const Json& saved) {
-    WmaStateRepr read;
-    if (Status status = torvex::load(saved, read); !status) return status;
-    if (Status status = expect_window(read.period, read.window.size(), period(), kZeroPeriod); !status) {
-        return status;
-    }
-    window_.clear();
-    for (const double value : read.window) window_.push(value);
+    const auto read = load_window<WmaStateRepr>(saved, period(), kZeroPeriod);
+    if (!read) return std::unexpected(read.error());
+    window_.assign(read->window);
     // Not finite: the sums still carry a sample that is held, or were saved after that sample had left.
-    const bool finite = std::isfinite(read.sum) && std::isfinite(read.weighted);
-    sums_ = finite ? Sums{read.sum, read.weighted} : sums_of(window_.runs());
+    const bool finite = std::isfinite(read->sum) && std::isfinite(read->weighted);
+    sums_ = finite ? Sums{read->sum, read->weighted} : sums_of(window_.runs());
     return {};
 }
 
