@@ -10,15 +10,19 @@ namespace torvex {
 // Whether there are logarithms in this base. Ask before building: Log and Exp take no other.
 inline bool has_logarithms(double base) { return std::isfinite(base) && base > 0.0 && base != 1.0; }
 
+inline double expect_base(std::string_view function, double base) {
+    if (has_logarithms(base)) return base;
+    throw InvariantFailure(
+        fill("{} base must be a finite positive number distinct from 1.0, got {}", function, base));
+}
+
 // Nothing where the series is not positive.
 struct Log {
     using Step = double(double);
     double base, log_of_base;
 
     explicit Log(double base = std::numbers::e)
-        : base(base), log_of_base(base == std::numbers::e ? 1.0 : std::log(base)) {
-        ensure(has_logarithms(base), "log base must be a finite positive number distinct from 1.0");
-    }
+        : base(expect_base("log", base)), log_of_base(base == std::numbers::e ? 1.0 : std::log(base)) {}
 
     MaybeReal push(double x) const { return x > 0.0 ? MaybeReal(std::log(x) / log_of_base) : MaybeReal(); }
     Readiness readiness(Readiness source) const { return source; }
@@ -30,9 +34,7 @@ struct Exp {
     using Step = double(double);
     double base;
 
-    explicit Exp(double base = std::numbers::e) : base(base) {
-        ensure(has_logarithms(base), "exp base must be a finite positive number distinct from 1.0");
-    }
+    explicit Exp(double base = std::numbers::e) : base(expect_base("exp", base)) {}
 
     MaybeReal push(double x) const {
         const double power = base == std::numbers::e ? std::exp(x) : std::pow(base, x);
