@@ -1,7 +1,7 @@
 #include "chains.h"
+#include "indicators/moments.h"
 #include "indicators/pairwise.h"
 #include "indicators/percentile.h"
-#include "indicators/window_statistics.h"
 
 namespace torvex::bench {
 namespace {

@@ -3,8 +3,8 @@
 #include "indicators/atr.h"
 #include "indicators/log_exp.h"
 #include "indicators/lookback.h"
+#include "indicators/moments.h"
 #include "indicators/ops/arithmetic.h"
-#include "indicators/window_statistics.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/constant.h"
 

@@ -2,10 +2,10 @@
 #include "constructors/families.h"
 #include "constructors/over_period.h"
 #include "indicators/linreg.h"
+#include "indicators/moments.h"
 #include "indicators/pairwise.h"
 #include "indicators/percentile.h"
 #include "indicators/variance_ratio.h"
-#include "indicators/window_statistics.h"
 
 namespace torvex::python {
 namespace {

@@ -1,9 +1,9 @@
 #include "every_indicator.h"
 #include "indicators/linreg.h"
+#include "indicators/moments.h"
 #include "indicators/pairwise.h"
 #include "indicators/percentile.h"
 #include "indicators/variance_ratio.h"
-#include "indicators/window_statistics.h"
 #include "runtime/component.h"
 
 namespace torvex {
