@@ -32,6 +32,10 @@ constexpr std::pair<const char*, ErrorClass> kErrors[] = {{"TorvexError", ErrorC
                                                           {"FetchError", ErrorClass::FetchError}};
 
 int execute(PyObject* module) {
+    // Classes and cached objects are made once a process, and would outlive a subinterpreter that made them.
+    if (PyInterpreterState_GetID(PyInterpreterState_Get()) != 0) {
+        raise(PyExc_ImportError, "torvex cannot be imported in a subinterpreter");
+    }
     for (const RegisteredClass& entry : registered_classes()) {
         add(module, entry.row().name, Ref::to(reinterpret_cast<PyObject*>(entry.type())));
     }
