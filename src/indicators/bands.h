@@ -23,9 +23,7 @@ struct Bollinger {
 
     std::optional<Lines> push(double x) {
         if (!stats.update(x)) return {};
-        const double mean = stats.mean();
-        const double deviation = std::sqrt(stats.centred_sum_sq(mean) / static_cast<double>(stats.period()));
-        return band(mean, deviation * k);
+        return band(stats.mean(), std::sqrt(stats.variance()) * k);
     }
     Readiness readiness(Readiness source) const { return source.then(stats.period() - 1); }
     static constexpr auto fields() {

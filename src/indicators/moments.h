@@ -20,16 +20,12 @@ struct WindowStatistic {
     static constexpr auto fields() { return std::tuple{state("stats", &WindowStatistic::stats)}; }
 };
 
-inline double variance_of(const WindowStats& window) {
-    return window.centred_sum_sq(window.mean()) / static_cast<double>(window.period());
-}
-
 // The deviation of the values themselves, not an estimate for what they were drawn from.
-inline double std_dev_of(const WindowStats& window, double) { return std::sqrt(variance_of(window)); }
+inline double std_dev_of(const WindowStats& window, double) { return std::sqrt(window.variance()); }
 
 // How many deviations the newest value stands above the mean.
 inline double z_score_of(const WindowStats& window, double newest) {
-    const double variance = variance_of(window);
+    const double variance = window.variance();
     return variance < kLeastVariance ? 0.0 : (newest - window.mean()) / std::sqrt(variance);
 }
 

@@ -1,7 +1,6 @@
 #include "indicators/stats/window_covariance.h"
 
 #include "indicators/stats/saved_window.h"
-#include "indicators/stats/spread.h"
 
 namespace torvex {
 namespace {
@@ -36,6 +35,20 @@ struct Products {
     Products operator+(const Products& other) const { return {xx + other.xx, yy + other.yy, xy + other.xy}; }
     void operator+=(const Products& other) { *this = *this + other; }
 };
+
+// The sum of term(slot) over the slots in four interleaved parts, which the processor adds side by side.
+Products sum_in_four_parts(std::size_t slots, auto term) {
+    Products a, b, c, d;
+    std::size_t i = 0;
+    for (; i + 4 <= slots; i += 4) {
+        a += term(i);
+        b += term(i + 1);
+        c += term(i + 2);
+        d += term(i + 3);
+    }
+    for (; i < slots; ++i) a += term(i);
+    return (a + b) + (c + d);
+}
 
 }  // namespace
 

@@ -30,9 +30,10 @@ double WindowStats::sum_of(std::array<std::span<const double>, 2> runs) {
     return sum;
 }
 
-// The sum is added up in four interleaved parts, two to a register.
-double WindowStats::centred_sum_sq(double mean) const {
+// The squares are added up in four interleaved parts, two to a register.
+double WindowStats::variance() const {
     if (is_flat()) return 0.0;
+    const double mean = this->mean();
     // Volatile, so that values are loaded one by one: a load of two would wait for the store of the newest.
     const volatile double* const values = window_.slots().data();
     const std::size_t size = window_.size();
@@ -51,7 +52,7 @@ double WindowStats::centred_sum_sq(double mean) const {
         const double distance = values[i] - mean;
         a += distance * distance;
     }
-    return (a + ab[1]) + (cd[0] + cd[1]);
+    return ((a + ab[1]) + (cd[0] + cd[1])) / static_cast<double>(size);
 }
 
 WindowStats::Moments WindowStats::central_moments() const {

@@ -32,7 +32,7 @@ public:
     const Ring<double>& window() const { return window_; }
     double mean() const { return sum_ / static_cast<double>(period()); }
 
-    double centred_sum_sq(double mean) const;
+    double variance() const;
     double downside_dev(double threshold) const;
     // In the header, so that the loop around it can keep the window in registers.
     double mean_abs_dev() const {

@@ -67,7 +67,7 @@ TEST(WindowStats, ReadsNoFiniteNumberWhileABadSampleIsHeld) {
     for (const double bad : {nan, infinity, -infinity}) {
         WindowStats window(3);
         fed(window, {1.0, 2.0, bad, 4.0, 5.0});
-        for (const double reading : {window.mean(), window.centred_sum_sq(window.mean()), window.mean_abs_dev(),
+        for (const double reading : {window.mean(), window.variance(), window.mean_abs_dev(),
                                      window.downside_dev(0.0), window.central_moments().m4}) {
             EXPECT_FALSE(std::isfinite(reading)) << bad;
         }
@@ -77,7 +77,7 @@ TEST(WindowStats, ReadsNoFiniteNumberWhileABadSampleIsHeld) {
         for (WindowStats* whole : {&window, &resumed}) {
             whole->update(6.0);
             EXPECT_EQ(whole->mean(), 5.0);
-            EXPECT_EQ(whole->centred_sum_sq(5.0), 2.0);
+            EXPECT_EQ(whole->variance(), 2.0 / 3.0);
         }
     }
 }
@@ -90,11 +90,18 @@ TEST(WindowStats, ReadsTheSpreads) {
     EXPECT_EQ(window.downside_dev(0.0), 0.0);
 }
 
+// From the oldest value on, the four parts would add up to 83.76, and a single sum to 83.75999999999999.
+TEST(WindowStats, AddsSquaresInFourPartsInTheOrderOfTheSlots) {
+    WindowStats window(5);
+    fed(window, {6.0, 18.0, 19.0, 6.0, 28.0, 3.0});
+    EXPECT_EQ(window.variance(), 83.76000000000002);
+}
+
 TEST(WindowStats, FindsNoSpreadInEqualValues) {
     WindowStats window(3);
     fed(window, {1e6 / 3.0, 0.1, 0.1, 0.1});
     ASSERT_NE(window.mean(), 0.1) << "the running sum was to carry rounding";
-    EXPECT_EQ(window.centred_sum_sq(window.mean()), 0.0);
+    EXPECT_EQ(window.variance(), 0.0);
     EXPECT_EQ(window.mean_abs_dev(), 0.0);
     EXPECT_EQ(window.central_moments().m2, 0.0);
 }
