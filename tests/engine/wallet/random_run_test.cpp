@@ -155,5 +155,23 @@ const Run runs[] = {
 INSTANTIATE_TEST_SUITE_P(Accounts, RandomRun, testing::ValuesIn(runs),
                          [](const auto& run) { return run.param.name; });
 
+// Where prices stand still and trading is free, no orders make an account richer or poorer.
+TEST(StandingPrices, LeaveTheEquityAsItIs) {
+    const std::vector<SymbolBar> bars{{btc, flat(100)},
+                                      {eth, flat(1e-9)},
+                                      {sol, flat(1e9)},
+                                      {Symbol("ADA"), flat(1)},
+                                      {Symbol("XRP"), flat(2)}};
+    PaperWallet wallet = wallet_with(1000, {.leverage = 3});
+    PaperWallet* const wallets[] = {&wallet};
+    Market market(3);
+    for (int number = 0; number < 2'000; ++number) {
+        wallet.advance(bars);
+        ASSERT_NEAR(wallet.equity(), 1000, 1e-6) << told({wallet.orders().back()});
+        for (int order = 0; order < 3; ++order) submit(market, wallets);
+    }
+    EXPECT_GT(wallet.orders().size(), 1'000);
+}
+
 }  // namespace
 }  // namespace torvex
