@@ -3,18 +3,6 @@
 #include <algorithm>
 
 namespace torvex {
-namespace {
-
-std::vector<double> values_beside(const Account& account, const Symbol& symbol, Mark mark) {
-    std::vector<double> values;
-    values.reserve(account.positions.size());
-    for (const auto& [other, units] : account.positions) {
-        if (other != symbol) values.push_back(units * account.price(other, mark));
-    }
-    return values;
-}
-
-}  // namespace
 
 double Account::position(const Symbol& symbol) const {
     const double* units = positions.find(symbol);
@@ -33,13 +21,21 @@ double Account::equity(Mark mark) const {
                              }));
 }
 
-double Account::equity_at(const Symbol& symbol, double price) const {
-    return price * position(symbol) + funds + marked_sum(0.0, values_beside(*this, symbol, Mark::close));
+double Account::equity_at(const Symbol& symbol, double at) const {
+    const auto value = [&](const auto& held) {
+        return held.first == symbol ? 0.0 : held.second * price(held.first);
+    };
+    return at * position(symbol) + funds + marked_sum(0.0, positions | std::views::transform(value));
 }
 
 RestOfBook Account::rest_of_book(const Symbol& symbol, Mark mark) const {
-    std::vector<double> values = values_beside(*this, symbol, mark);
-    std::erase_if(values, [](double value) { return std::isnan(value); });
+    std::vector<double> values;
+    values.reserve(positions.size());
+    for (const auto& [other, units] : positions) {
+        const double value = units * price(other, mark);
+        const bool is_unknown_long = std::isnan(value) && units > 0.0;
+        if (other != symbol && !is_unknown_long) values.push_back(value);
+    }
     const auto magnitude = [](double value) { return std::fabs(value); };
     return {marked_sum(0.0, values), marked_sum(0.0, values | std::views::transform(magnitude))};
 }

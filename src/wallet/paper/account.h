@@ -28,8 +28,8 @@ enum class Mark {
     open,  // of the bar being fed; the last close of a symbol without one
 };
 
-// The value of all positions but one. What has no price at the moment counts for nothing, so that a gap in the data
-// never lifts the limits on what else is bought.
+// The value of all positions but one. A gap in the data must not lift the limits on the others: a long that has no
+// price at the moment counts for nothing, and with such a short both sums are NaN, beside which nothing grows.
 struct RestOfBook {
     double value = 0.0;
     double gross = 0.0;
@@ -51,7 +51,7 @@ struct Account {
     double position(const Symbol& symbol) const;
     double price(const Symbol& symbol, Mark mark = Mark::close) const;  // 0 for a symbol that was never fed
     double equity(Mark mark = Mark::close) const;
-    double equity_at(const Symbol& symbol, double price) const;  // with the symbol valued at a price of its own
+    double equity_at(const Symbol& symbol, double at) const;  // with the symbol valued at a price of its own
     RestOfBook rest_of_book(const Symbol& symbol, Mark mark) const;
 
     // What is held, in the order in which it is to be closed: longs before shorts, whose buying back they pay for,

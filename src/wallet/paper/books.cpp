@@ -16,7 +16,7 @@ bool Books::lacks_cash(double cost) const {
 
 bool Books::exceeds_ceiling(double gross, double equity, double rest_gross) const {
     const double room = settings.exposure_ceiling() * equity - rest_gross;
-    return gross - room > std::fmax(tolerance(gross), tolerance(equity));
+    return std::isnan(rest_gross) || gross - room > std::fmax(tolerance(gross), tolerance(equity));
 }
 
 double Books::units_of(const Size& size, double price, double equity, double position) const {

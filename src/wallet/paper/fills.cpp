@@ -162,7 +162,8 @@ void execute(Books& books, Execution order, Mark mark, bool is_fitted, std::vect
     const bool grows = std::fabs(order.target) > std::fabs(position);
     const RestOfBook rest = grows ? books.account.rest_of_book(order.symbol, mark) : RestOfBook();
     std::optional<WalletError> shortfall;
-    if (is_fitted) {
+    // Without a number for the rest there is nothing to fit to, and what grows is refused.
+    if (is_fitted && !std::isnan(rest.gross)) {
         const Fitted fitted = fit_to_account(books, order, rest);
         order.target = fitted.target;
         shortfall = fitted.error;

@@ -210,6 +210,15 @@ TEST(ExposureLimit, HoldsWhileTheDataHasGaps) {
     wallet.set_limit(btc, Side::buy, Size::units(1000), 100);
     EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 16 BTC at 100, market 3");
     EXPECT_EQ(refusals(wallet), fill("BTC 2 market: {}; BTC 4 limit: {}", too_much, too_much));
+
+    for (const Size size : {Size::units(2), Size::funds_fraction(0.5)}) {
+        PaperWallet shorting(1000);
+        hold(shorting, btc, 1, 100);
+        hold(shorting, eth, -2, 50);
+        shorting.set(btc, Side::buy, size);
+        EXPECT_EQ(told(advance(shorting, {{btc, flat(100)}, {eth, flat(nan)}})), "");
+        EXPECT_EQ(refusals(shorting), fill("BTC 2 market: {}", too_much));
+    }
 }
 
 Atom funding(double rate, std::int64_t time) {
