@@ -119,9 +119,13 @@ void PaperWallet::observe(const Symbol& symbol, const Atom& atom) {
 }
 
 void PaperWallet::store(std::span<const SymbolBar> bars) {
+    // An infinite price is a missing one: it is saved as null, and would make the account infinitely rich.
+    const auto finite = [](double value) { return std::isfinite(value) ? value : std::nan(""); };
     Account& account = books_.account;
     fed_.clear();
-    for (const auto& [symbol, bar] : bars) {
+    for (const auto& [symbol, fed] : bars) {
+        const Candle bar{finite(fed.open), finite(fed.high), finite(fed.low), finite(fed.close),
+                         finite(fed.volume)};
         Quote& quote = account.bars[symbol];
         if (quote.bar_number != account.bar_number) {
             quote = {bar, quote.bar.close, account.bar_number};

@@ -10,7 +10,7 @@ namespace {
 
 class Market {
 public:
-    explicit Market(std::uint64_t seed) : random_(seed) {}
+    explicit Market(std::uint64_t seed, double gaps = 0) : random_(seed), gaps_(gaps) {}
 
     double uniform(double low, double high) { return std::uniform_real_distribution(low, high)(random_); }
     bool chance(double probability) { return uniform(0, 1) < probability; }
@@ -24,7 +24,12 @@ public:
             const double open = price * uniform(0.98, 1.02), close = open * uniform(0.95, 1.05);
             const double high = std::max(open, close) * uniform(1, 1.03),
                          low = std::min(open, close) * uniform(0.97, 1);
-            bars.push_back({symbol, {open, high, low, close, uniform(0, 1e4)}});
+            Candle bar{open, high, low, close, uniform(0, 1e4)};
+            if (chance(gaps_)) {
+                double* const fields[] = {&bar.open, &bar.high, &bar.low, &bar.close, &bar.volume};
+                *fields[below(5)] = chance(0.5) ? nan : infinity;
+            }
+            bars.push_back({symbol, bar});
             price = close;
         }
         std::ranges::shuffle(bars, random_);
@@ -37,6 +42,7 @@ public:
 
 private:
     std::mt19937_64 random_;
+    double gaps_;  // how often a bar lacks something
     std::vector<std::pair<Symbol, double>> prices_{
         {btc, 100}, {eth, 50}, {sol, 20}, {Symbol("ADA"), 1}, {Symbol("XRP"), 2}};
 };
@@ -72,7 +78,8 @@ struct Ledger {
         const double year = *settings.bar_year_fraction,
                      interest = std::max(-cash, 0.0) * settings.margin_rate * year;
         for (const SymbolBar& bar : bars) {
-            cash -= std::fabs(positions[bar.symbol]) * bar.bar.open * yearly_carry * year;
+            const double carry = std::fabs(positions[bar.symbol]) * bar.bar.open * yearly_carry * year;
+            if (std::isfinite(carry)) cash -= carry;
         }
         cash -= interest;
     }
@@ -85,6 +92,7 @@ struct Ledger {
 struct Run {
     const char* name;
     PaperSettings settings;
+    double gaps = 0;
 };
 class RandomRun : public testing::TestWithParam<Run> {};
 
@@ -99,7 +107,7 @@ TEST_P(RandomRun, KeepsItsBooksAndNeverNoticesThatItWasSaved) {
             wallet.set_costs_for(Symbol(symbol), costs);
         return wallet;
     };
-    Market market(7);
+    Market market(7, GetParam().gaps);
     PaperWallet steady = opened(), resumed = opened();
     PaperWallet* const both[] = {&steady, &resumed};
     Ledger ledger{10'000, {}};
@@ -123,7 +131,9 @@ TEST_P(RandomRun, KeepsItsBooksAndNeverNoticesThatItWasSaved) {
             worth += units * steady.price(symbol).value_or(0);
         }
         ASSERT_NEAR(steady.funds(), ledger.cash, 1e-5);
-        ASSERT_NEAR(steady.equity(), worth, 1e-5);
+        if (std::isfinite(worth)) {
+            ASSERT_NEAR(steady.equity(), worth, 1e-5);
+        }
         ledger.cash = steady.funds();  // so that roundings don't add up
         if (worth < 5'000) {
             for (PaperWallet* wallet : both) wallet->adjust_funds(10'000);
@@ -151,6 +161,7 @@ const Run runs[] = {
       .margin_rate = 0.1,
       .maintenance_margin = 0.4,
       .bar_year_fraction = 0.001}},
+    {"gaps", {.leverage = 2, .margin_rate = 0.1, .bar_year_fraction = 0.001}, 0.05},
 };
 INSTANTIATE_TEST_SUITE_P(Accounts, RandomRun, testing::ValuesIn(runs),
                          [](const auto& run) { return run.param.name; });
