@@ -2,7 +2,9 @@
 #include "indicators/adx.h"
 #include "indicators/atr.h"
 #include "indicators/bands.h"
+#include "indicators/mfi.h"
 #include "indicators/sar.h"
+#include "indicators/volume_lines.h"
 #include "indicators/vwap.h"
 #include "runtime/leaves/bar_field.h"
 
@@ -139,6 +141,33 @@ void donchian_by_hand(double* outputs) {
     }
 }
 
+void obv_by_hand(double* outputs) {
+    double total = 0.0, before = bars()[0].close;
+    for (const Candle& bar : bars()) {
+        total = bar.close > before ? total + bar.volume : bar.close < before ? total - bar.volume : total;
+        before = bar.close;
+        *outputs++ = total;
+    }
+}
+
+void mfi_by_hand(double* outputs) {
+    const std::size_t length = period;
+    const double count = static_cast<double>(length);
+    std::vector<std::array<double, 2>> window(length);
+    double rising = 0.0, falling = 0.0, before = 0.0;
+    std::size_t head = 0;
+    for (const Candle& bar : bars()) {
+        const double typical = (bar.high + bar.low + bar.close) / 3.0, flow = typical * bar.volume;
+        const double up = typical > before ? flow : 0.0, down = typical < before ? flow : 0.0;
+        rising = rising - window[head][0] + up;
+        falling = falling - window[head][1] + down;
+        window[head] = {up, down};
+        if (++head == length) head = 0;
+        before = typical;
+        *outputs++ = falling == 0.0 ? 100.0 : 100.0 - 100.0 / (rising / count / (falling / count) + 1.0);
+    }
+}
+
 Chain<Candle, Lines> donchian_of(std::size_t period) {
     return donchian(Chain<Candle, double>(CandleField(BarField::high)),
                     Chain<Candle, double>(CandleField(BarField::low)), period);
@@ -155,6 +184,8 @@ const Comparisons ranges([] {
     compare_bars("adx(20)", 2.0, adx(each_bar(), period), adx_by_hand);
     compare_bars("sar(0.02, 0.2)", 2.0, over(*Sar::with(0.02, 0.2), each_bar()), sar_by_hand);
     compare_bars("vwap(20)", 2.0, over(Vwap(period), each_bar()), vwap_by_hand);
+    compare_bars("obv", 2.0, over(Obv{}, each_bar()), obv_by_hand);
+    compare_bars("mfi(20)", 2.0, over(Mfi(period), each_bar()), mfi_by_hand);
     compare_bars("bollinger(20)", 1.5,
                  over(Bollinger(period, 2.0), Chain<Candle, double>(CandleField(BarField::close))),
                  bollinger_by_hand);

@@ -16,11 +16,14 @@ struct Mfi {
     explicit Mfi(std::size_t period) : positive(period), negative(period) {}
 
     MaybeReal push(const Candle& bar) {
-        const double typical = bar.typical(), flow = bar.volume * typical;
+        const double typical = bar.typical();
         const auto before = std::exchange(previous_typical, typical);
         if (!before) return {};
-        negative.update(typical < *before ? flow : 0.0);
-        if (!positive.update(typical > *before ? flow : 0.0)) return {};
+        // What flows to or from a price that is not finite is unknown, in both windows: 0 times NaN is NaN.
+        const double move = typical - *before, flow = bar.volume * typical + 0.0 * move;
+        const int rises = move > 0.0, falls = move < 0.0;
+        negative.update(falls * flow);
+        if (!positive.update(rises * flow)) return {};
 
         const double in = positive.mean(), out = negative.mean();
         if (!std::isfinite(in + out)) return std::numeric_limits<double>::quiet_NaN();

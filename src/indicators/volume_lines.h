@@ -10,15 +10,18 @@ namespace torvex {
 // On-balance volume: the volume of rising bars less that of falling ones.
 struct Obv {
     using Step = double(Candle);
-    MaybeReal previous_close, total;
+    // Of another type than the total, or the compiler keeps the two as one pair and every bar waits for it.
+    std::optional<double> previous_close;
+    MaybeReal total;
 
     MaybeReal push(const Candle& bar) {
         const double before = std::exchange(previous_close, bar.close).value_or(bar.close);
+        if (!std::isfinite(bar.volume)) [[unlikely]]
+            return bar.volume;
         const double move = movement(before, bar.close);
-        double next = bar.volume;
-        if (total) next = move > 0.0 ? *total + bar.volume : move < 0.0 ? *total - bar.volume : *total;
-        if (std::isfinite(next)) total = next;
-        return next;
+        // Without a branch: nothing can predict whether a price rises.
+        const int direction = (move > 0.0) - (move < 0.0);
+        return total = total ? *total + direction * bar.volume : bar.volume;
     }
     MaybeReal value() const { return total; }
     static constexpr auto fields() {
@@ -36,9 +39,10 @@ struct Ad {
     MaybeReal push(const Candle& bar) {
         const double range = bar.high - bar.low;
         if (range == 0.0) return total;
-        const double next = total + ((bar.close - bar.low) - (bar.high - bar.close)) / range * bar.volume;
-        if (std::isfinite(next)) total = next;
-        return next;
+        const double flow = ((bar.close - bar.low) - (bar.high - bar.close)) / range * bar.volume;
+        if (!std::isfinite(flow)) [[unlikely]]
+            return flow;
+        return total = total + flow;
     }
     // A total that was saved as null starts afresh.
     void loaded() {

@@ -16,32 +16,33 @@ struct Vwap {
     std::uint64_t period;
     Ring<Traded> window;
     double sum_pv = 0.0, sum_volume = 0.0;
+    std::size_t quiet = 0;  // the bars since the last one with volume
 
     explicit Vwap(std::size_t period) : period(period), window(period) {}
 
     MaybeReal push(const Candle& bar) {
         const Traded traded{bar.typical() * bar.volume, bar.volume};
-        if (!window.is_full()) {
-            sum_pv = traded[0] + sum_pv;
-            sum_volume = traded[1] + sum_volume;
-            window.push(traded);
-            if (!window.is_full()) return {};
-        } else {
+        count(traded);
+        if (window.is_full()) {
             const Traded oldest = window.oldest();
             sum_pv = (sum_pv + traded[0]) - oldest[0];
             sum_volume = (sum_volume + traded[1]) - oldest[1];
             window.push(traded);
-            const bool lost_the_last_volume = traded[1] == 0.0 && oldest[1] != 0.0 && window.all(has_no_volume);
-            if (!std::isfinite(oldest[0] + oldest[1]) || lost_the_last_volume) [[unlikely]]
-                add_up();
+        } else {
+            sum_pv = traded[0] + sum_pv;
+            sum_volume = traded[1] + sum_volume;
+            window.push(traded);
+            if (!window.is_full()) return {};
         }
-        return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume;
+        const double average = sum_pv / sum_volume;
+        return std::isfinite(average) && quiet < period ? MaybeReal(average) : average_anew();
     }
     Readiness readiness(Readiness source) const { return source.then(period - 1); }
 
-    // A sum saved as null carried a number that may have left the window since.
+    void clear() { *this = Vwap(period); }
     void loaded() {
-        if (!std::isfinite(sum_pv + sum_volume)) add_up();
+        quiet = 0;
+        window.each([&](const Traded& traded) { count(traded); });
     }
     static constexpr auto fields() {
         return std::tuple{parameter("period", &Vwap::period), state("window", &Vwap::window),
@@ -49,17 +50,21 @@ struct Vwap {
     }
 
 private:
-    static bool has_no_volume(const Traded& traded) { return traded[1] == 0.0; }
-    void add_up() {
-        double pv = 0.0, volume = 0.0;
-        for (const auto run : window.runs()) {
-            for (const Traded& traded : run) {
+    void count(const Traded& traded) { quiet = traded[1] == 0.0 ? quiet + 1 : 0; }
+
+    // The sums are not finite from such a number on, and may have been saved so: until they are added up again.
+    MaybeReal average_anew() {
+        if (quiet >= period) return {};
+        if (!std::isfinite(sum_pv + sum_volume)) {
+            double pv = 0.0, volume = 0.0;
+            window.each([&](const Traded& traded) {
                 pv += traded[0];
                 volume += traded[1];
-            }
+            });
+            sum_pv = pv;
+            sum_volume = volume;
         }
-        sum_pv = pv;
-        sum_volume = volume;
+        return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume;
     }
 };
 

@@ -85,10 +85,6 @@ public:
         std::ranges::for_each(older, visit);
         std::ranges::for_each(newer, visit);
     }
-    // Looks from the oldest on, and no further than it must.
-    bool all(auto is_so) const {
-        return std::ranges::all_of(runs(), [&](auto run) { return std::ranges::all_of(run, is_so); });
-    }
 
     std::vector<T> values() const {
         std::vector<T> values;

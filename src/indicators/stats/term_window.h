@@ -1,5 +1,5 @@
 // The last `period` terms of an indicator whose terms are 0 or more, such as variances and money flows. Rounding
-// left by terms that have gone neither makes up a sum nor hides one: it is 0 exactly when every held term is.
+// left by terms that have gone neither makes up a mean nor hides one: it is 0 exactly when every held term is.
 #pragma once
 
 #include "indicators/stats/window_stats.h"
@@ -12,26 +12,43 @@ public:
 
     // Whether the window is full now.
     bool update(double term) {
-        const double oldest = stats_.window().is_full() ? stats_.window().oldest() : 0.0;
-        const bool is_full = stats_.update(term);
-        // The zeros before the oldest term that is left are looked at once in their time in the window.
-        if (oldest != 0.0 && (stats_.mean() <= 0.0 || (term == 0.0 && stats_.window().all(is_zero))))
-            [[unlikely]]
-            stats_.add_up();
-        return is_full;
+        count(term);
+        return stats_.update(term);
     }
 
     std::size_t period() const { return stats_.period(); }
-    double mean() const { return stats_.mean(); }
 
-    void clear() { stats_.clear(); }
+    // Of a full window.
+    double mean() const {
+        if (zeros_ >= period()) return 0.0;
+        const double mean = stats_.mean();
+        return mean > 0.0 ? mean : mean_without_rounding();
+    }
+
+    void clear() {
+        stats_.clear();
+        zeros_ = 0;
+    }
     Json save() const { return stats_.save(); }
-    Status load(const Json& saved) { return stats_.load(saved); }
+    Status load(const Json& saved) {
+        if (Status status = stats_.load(saved); !status) return status;
+        zeros_ = 0;
+        stats_.window().each([&](double term) { count(term); });
+        return {};
+    }
 
 private:
-    static bool is_zero(double term) { return term == 0.0; }
+    // Without a branch: where the terms are the flows of rising bars, nothing can predict it.
+    void count(double term) { zeros_ = (zeros_ + 1) * (term == 0.0); }
+
+    double mean_without_rounding() const {
+        double sum = 0.0;
+        stats_.window().each([&](double term) { sum += term; });
+        return sum / static_cast<double>(period());
+    }
 
     WindowStats stats_;
+    std::size_t zeros_ = 0;  // the terms since the last one that was not 0
 };
 
 }  // namespace torvex

@@ -22,11 +22,9 @@ public:
         sum_ = (sum_ - oldest) + x;
         window_.push(x);
         if (!std::isfinite(oldest)) [[unlikely]]
-            add_up();
+            sum_ = sum_of(window_.runs());
         return true;
     }
-    // Frees the sum from the rounding that it carries of values that have left.
-    void add_up() { sum_ = sum_of(window_.runs()); }
 
     std::size_t period() const { return window_.capacity(); }
     const Ring<double>& window() const { return window_; }

@@ -58,6 +58,14 @@ TEST(Mfi, IsAHundredWithoutFallingMoney) {
     EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, 5), traded(1, -9)}), "- - 100") << "never more";
 }
 
+TEST(Mfi, IsUnknownWhileTheFlowOfAPriceThatIsNotFiniteIsHeld) {
+    for (const double price : {none, std::numeric_limits<double>::infinity()}) {
+        EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, 1), traded(3, 1), traded(price, 1), traded(2, 1),
+                                      traded(3, 1), traded(2, 1)}),
+                  "- - 100 NaN NaN NaN 60");
+    }
+}
+
 TEST(Volumes, KeepTheirValueOnABarWithoutACandle) {
     for (const Chain<Atom, double>& built :
          {over(Vwap(1), bars()), over(Obv{}, bars()), over(Ad{}, bars()), over(Mfi(1), bars())}) {
