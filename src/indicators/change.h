@@ -13,8 +13,9 @@ struct Between {
     Maybe<T> before{};
 
     std::optional<bool> push(Maybe<T> now) {
-        const Maybe<T> then = std::exchange(before, now);
-        return then && now ? std::optional(Event{}(*then, *now)) : std::nullopt;
+        const auto event = before && now ? std::optional<bool>(Event{}(*before, *now)) : std::nullopt;
+        before = now;
+        return event;
     }
     Readiness readiness(Readiness source) const { return source.then(1); }
     static constexpr auto fields() { return std::tuple{state("prev", &Between::before)}; }

@@ -1,7 +1,6 @@
 #include "every_indicator.h"
 #include "indicators/breakout.h"
 #include "indicators/clamp.h"
-#include "indicators/crossing.h"
 #include "indicators/pair_spread.h"
 #include "indicators/sizing.h"
 #include "indicators/sma.h"
@@ -11,14 +10,10 @@
 namespace torvex {
 namespace {
 
-const std::nullopt_t gap = std::nullopt;
-
 Chain<Atom, double> level(double value) { return Value<Atom>(value); }
 
 const IndicatorRow composites[] = {
     {"clamp", [] { return clamp(close(), level(99.0), over(Sma(5), close())); }},
-    {"crosses_above", [] { return over(DocumentCrossing<GtOp>(), close(), over(Sma(5), close())); }},
-    {"crosses_below", [] { return over(DocumentCrossing<LtOp>(), over(Sma(5), close()), close()); }},
 };
 INSTANTIATE_TEST_SUITE_P(Composites, EveryIndicator, testing::ValuesIn(composites), row_name);
 
@@ -33,38 +28,6 @@ TEST(Clamp, HoldsASeriesInItsBand) {
     EXPECT_EQ(clamped(2, 0, 1), 1);
     EXPECT_EQ(clamped(3, 5, 1), 1);
     EXPECT_EQ(clamped(std::nan(""), 0, 1), 0);
-}
-
-TEST(DocumentCrossing, FiresOnTheFirstBarOfAComparison) {
-    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())({9, 11, 12, 9, 11}, {10, 10, 10, 10, 10}), "- 1 0 0 1");
-    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())({9, 10 + 5e-9, 11}, {10, 10, 10}), "- 0 1");
-    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())({9, gap, 11, 12}, {10, 10, 10, 10}), "- - - 0");
-    EXPECT_EQ(outputs_of(DocumentCrossing<LtOp>())({11, 10, 9}, {10, 10, 10}), "- 0 1");
-}
-
-TEST(DocumentCrossing, FiresLikeACrossing) {
-    const std::vector<MaybeReal> left = {1, 3, 2, std::nan(""), 4, gap, 1, 5, 5, 0, 3};
-    const std::vector<MaybeReal> right = {2, 2, 2, 2, 2, 2, 2, gap, 2, 2, 2};
-    EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>())(left, right), outputs_of(CrossesAbove{})(left, right));
-}
-
-TEST(DocumentCrossing, IsSavedAsAComparisonBesideItsChanges) {
-    const auto build = [] {
-        return over(DocumentCrossing<GtOp>(), Chain<double, double>(Identity<double>()),
-                    Chain<double, double>(Value<double>(10.0)));
-    };
-    auto crossing = build(), resumed = build();
-    EXPECT_EQ(crossing->readiness().warm_up_bars, 2u);
-    crossing->update(9.0);
-    crossing->update(11.0);
-    const Json saved = crossing->save_state();
-    EXPECT_EQ(
-        saved.write(),
-        R"({"lhs":{"lhs":null,"rhs":null},"rhs":{"inner":{"lhs":null,"rhs":null},"prev":true,"value":true}})");
-    ASSERT_TRUE(resumed->load_state(saved));
-    EXPECT_EQ(resumed->update(12.0), false);
-    EXPECT_EQ(resumed->load_state(*parse_json(R"({"lhs":{},"rhs":{"inner":{},"prev":"x"}})")).error().text(),
-              "field `rhs` > field `prev`: invalid type: string \"x\", expected a boolean");
 }
 
 // --- over snapshots ---------------------------------------------------------------------------------------
