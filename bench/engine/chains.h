@@ -57,12 +57,11 @@ inline void run(Chain<Candle, double>& chain, double* outputs) {
 }
 inline void run(Chain<Candle, Lines>& chain, double* outputs) {
     std::span<const Candle> rest = bars();
-    std::optional<Lines> slice[kSlice];
+    Maybe<Lines> room[kSlice];
     while (!rest.empty()) {
         const std::size_t count = std::min(rest.size(), kSlice);
-        chain->update_slice(rest.first(count), slice);
-        for (std::size_t i = 0; i < count; ++i) {
-            for (std::size_t line = 0; line < kLines; ++line) *outputs++ = slice[i] ? (*slice[i])[line] : 0.0;
+        for (const auto& lines : chain->update_slice(rest.first(count), room)) {
+            for (std::size_t line = 0; line < kLines; ++line) *outputs++ = lines ? (*lines)[line] : 0.0;
         }
         rest = rest.subspan(count);
     }

@@ -73,7 +73,7 @@ void crossing_by_hand(double* outputs) {
 
 const Comparisons operators([] {
     // The plain loop does next to nothing here: this is what it costs to hand values from node to node.
-    compare_core("abs", 4.0, Abs{}, abs_by_hand);
+    compare_core("abs", 2.0, Abs{}, abs_by_hand);
     compare_core("sqrt", 2.0, Sqrt{}, sqrt_by_hand);
     compare_core("cum_sum", 2.0, CumSum{}, sum_by_hand);
     compare_core("diff(20)", 2.0, Diff(period), diff_by_hand);

@@ -20,6 +20,7 @@ double seconds(const std::function<void()>& work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+std::string_view wanted;  // a part of the names to compare
 int over_the_limit = 0;
 
 }  // namespace
@@ -28,9 +29,10 @@ Comparisons::Comparisons(std::function<void()> run) { groups().push_back(std::mo
 
 void compare(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
              const std::function<void()>& peer) {
+    if (!name.contains(wanted)) return;
     // The fastest of several turns is the one that other processes disturbed least.
     double our_time = std::numeric_limits<double>::infinity(), peer_time = our_time;
-    for (int turn = 0; turn < 9; ++turn) {
+    for (int turn = 0; turn < 25; ++turn) {
         our_time = std::min(our_time, seconds(ours));
         peer_time = std::min(peer_time, seconds(peer));
     }
@@ -55,8 +57,9 @@ const std::vector<double>& prices() {
 
 }  // namespace torvex::bench
 
-int main() {
+int main(int count, char** arguments) {
     using namespace torvex::bench;
+    if (count > 1) wanted = arguments[1];
     std::puts("how many times as long as a plain loop");
     for (const auto& run : groups()) run();
     return over_the_limit > 0;

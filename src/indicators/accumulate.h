@@ -27,7 +27,7 @@ struct Accumulate : BarInProgress {
             throw InvariantFailure(fill("accumulate threshold must be finite and > 0, got {}", threshold));
     }
 
-    std::optional<Candle> push(const Candle& bar) {
+    Maybe<Candle> push(const Candle& bar) {
         take(bar);
         const double measure = Measure::of(bar);
         if (std::isfinite(measure) && measure > 0.0) total = total + measure;

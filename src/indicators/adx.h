@@ -17,7 +17,7 @@ struct Dmi {
 
     explicit Dmi(std::uint64_t period) : plus(period), minus(period), range(period) {}
 
-    std::optional<Lines> push(const Candle& bar) {
+    Maybe<Lines> push(const Candle& bar) {
         const std::array now{bar.high, bar.low, bar.close};
         if (!previous) return previous = now, std::nullopt;
         const double high = (*previous)[0], low = (*previous)[1], close = (*previous)[2];
@@ -54,7 +54,7 @@ struct Adx {
 
     explicit Adx(std::uint64_t period) : smoothed(period) {}
 
-    std::optional<Lines> push(const std::optional<Lines>& dmi) {
+    Maybe<Lines> push(const Maybe<Lines>& dmi) {
         if (dmi) {
             const double up = (*dmi)[0], down = (*dmi)[1], both = up + down;
             const MaybeReal average = smoothed.update(both == 0.0 ? 0.0 : std::fabs(up - down) * 100.0 / both);
@@ -64,7 +64,7 @@ struct Adx {
         }
         return value();
     }
-    std::optional<Lines> value() const {
+    Maybe<Lines> value() const {
         if (!plus || !minus || !adx) return {};
         return Lines{{*plus, *minus, *adx}};
     }

@@ -18,7 +18,7 @@ struct Aroon {
     explicit Aroon(std::uint64_t period)
         : period(period), highest(saturating_add(period, 1)), lowest(saturating_add(period, 1)) {}
 
-    std::optional<Lines> push(const Candle& bar) {
+    Maybe<Lines> push(const Candle& bar) {
         const MaybeReal high = highest.update(bar.high), low = lowest.update(bar.low);
         if (!high || !low) return {};
         const double up = recency(highest.age()), down = recency(lowest.age());

@@ -21,7 +21,7 @@ struct Bollinger {
 
     Bollinger(std::size_t period, double k) : stats(period), k(k) {}
 
-    std::optional<Lines> push(double x) {
+    Maybe<Lines> push(double x) {
         if (!stats.update(x)) return {};
         return band(stats.mean(), std::sqrt(stats.variance()) * k);
     }
@@ -38,7 +38,7 @@ struct Keltner {
     static constexpr auto lines = band_lines;
     double multiplier;
 
-    std::optional<Lines> push(double ema, double atr) const { return band(ema, atr * multiplier); }
+    Maybe<Lines> push(double ema, double atr) const { return band(ema, atr * multiplier); }
     static constexpr auto fields() { return std::tuple{parameter("multiplier", &Keltner::multiplier)}; }
 };
 
@@ -55,7 +55,7 @@ struct Donchian {
     static constexpr std::array sources{"high", "low"};
     static constexpr auto lines = band_lines;
 
-    std::optional<Lines> push(double high, double low) const { return Lines{{high, (low + high) * 0.5, low}}; }
+    Maybe<Lines> push(double high, double low) const { return Lines{{high, (low + high) * 0.5, low}}; }
 };
 
 template <class In>

@@ -17,7 +17,7 @@ struct LinReg {
 
     explicit LinReg(std::size_t period) : cov(period) {}
 
-    std::optional<Lines> push(MaybeReal y) {
+    Maybe<Lines> push(MaybeReal y) {
         const double x = bar;
         bar += 1.0;
         if (!y || !cov.update(x, *y)) return {};

@@ -15,7 +15,7 @@ struct Macd {
     Macd(std::uint64_t fast, std::uint64_t slow, std::uint64_t signal)
         : fast(fast), slow(slow), signal(signal) {}
 
-    std::optional<Lines> push(double x) {
+    Maybe<Lines> push(double x) {
         const double fast_average = fast.update(x);
         const double macd = fast_average - slow.update(x);
         const double average = signal.update(macd);

@@ -14,7 +14,7 @@ struct Resample : BarInProgress {
 
     explicit Resample(std::uint64_t every) : every(every) {}
 
-    std::optional<Candle> push(const Candle& bar) {
+    Maybe<Candle> push(const Candle& bar) {
         take(bar);
         return count >= every ? std::optional(finish()) : std::nullopt;
     }

@@ -19,16 +19,17 @@ public:
         built_.clear();
         return follow(outer_->update(input));
     }
-    void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) override {
+    Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>* room) override {
         built_.clear();
         built_.reserve(inputs.size());  // atoms lent out of it stay where they are
+        Maybe<Out>* output = room;
         if (this->shape().by_row) {
-            for (const In& input : inputs) *outputs++ = follow(outer_->update(input));
-            return;
+            for (const In& input : inputs) *output++ = follow(outer_->update(input));
+        } else {
+            std::array<Maybe<Candle>, kSlice> bars;
+            for (const auto& bar : outer_->update_slice(inputs, bars.data())) *output++ = follow(bar);
         }
-        std::array<std::optional<Candle>, kSlice> bars;
-        outer_->update_slice(inputs, bars.data());
-        for (std::size_t i = 0; i < inputs.size(); ++i) outputs[i] = follow(bars[i]);
+        return {room, inputs.size()};
     }
 
     Maybe<Out> value() const override { return last_; }
@@ -72,7 +73,7 @@ private:
         }
     }
 
-    Maybe<Out> follow(const std::optional<Candle>& bar) {
+    Maybe<Out> follow(const Maybe<Candle>& bar) {
         last_ = bar ? inner_->update(built_.emplace_back(input_of(*bar))) : Maybe<Out>{};
         return last_;
     }

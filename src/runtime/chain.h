@@ -18,6 +18,10 @@ namespace torvex {
 // The most inputs that a chain takes in one slice.
 inline constexpr std::size_t kSlice = 128;
 
+// The outputs of one slice.
+template <class Out>
+using Slice = std::span<const Maybe<Out>>;
+
 // What a node must know of the chain below it.
 struct Shape {
     std::uint32_t depth = 1;
@@ -37,9 +41,12 @@ public:
 
     virtual Maybe<Out> update(const In& input) = 0;
 
-    // Up to kSlice updates in one call: the same bits as one by one.
-    virtual void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) {
-        for (const In& input : inputs) *outputs++ = update(input);
+    // Up to kSlice updates in one call: the same bits as one by one. The outputs lie in the room, which is for
+    // kSlice of them, or where they lay already; they may be read until the inputs go away or the room is used.
+    virtual Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>* room) {
+        Maybe<Out>* output = room;
+        for (const In& input : inputs) *output++ = update(input);
+        return {room, inputs.size()};
     }
 
     // The current value, without a step.
@@ -96,20 +103,14 @@ private:
 // Updates over any number of inputs, written as plain reals: NaN stands for no value, 1.0 and 0.0 for booleans.
 template <class In, class Out>
 void update_slice_flat(DynIndicator<In, Out>& chain, std::span<const In> inputs, double* outputs) {
-    Maybe<Out> slice[kSlice];
+    Maybe<Out> room[kSlice];
     while (!inputs.empty()) {
         const std::size_t count = std::min(inputs.size(), kSlice);
-        chain.update_slice(inputs.first(count), slice);
 #pragma GCC unroll 8
-        for (std::size_t i = 0; i < count; ++i) {
-            if (slice[i]) [[likely]] {
-                outputs[i] = static_cast<double>(*slice[i]);
-            } else {
-                outputs[i] = std::numeric_limits<double>::quiet_NaN();
-            }
+        for (const auto& output : chain.update_slice(inputs.first(count), room)) {
+            *outputs++ = output ? static_cast<double>(*output) : std::numeric_limits<double>::quiet_NaN();
         }
         inputs = inputs.subspan(count);
-        outputs += count;
     }
 }
 

@@ -26,7 +26,7 @@ struct SharedCell {
 
     std::mutex lock;
     Chain<In, Lines> multi;
-    std::optional<Lines> latest;
+    Maybe<Lines> latest;
     std::uint64_t generation = 0;
 };
 
@@ -78,7 +78,7 @@ public:
     void reset() override {
         const std::lock_guard guard(cell_->lock);
         cell_->multi->reset();
-        cell_->latest.reset();
+        cell_->latest = {};
         seen_ = cell_->generation;
         last_ = {};
     }
@@ -104,7 +104,7 @@ public:
         if (Status status = load(saved["value"], value); !status)
             return within_field("value", std::move(status));
         last_ = value;
-        cell_->latest.reset();
+        cell_->latest = {};
         seen_ = cell_->generation;
         return {};
     }

@@ -30,24 +30,25 @@ public:
         return last_;
     }
 
-    void update_slice(std::span<const In> inputs, MaybeReal* outputs) override {
+    Slice<double> update_slice(std::span<const In> inputs, MaybeReal* room) override {
         if (inputs.empty() || this->shape().by_row) {
-            return DynIndicator<In, double>::update_slice(inputs, outputs);
+            return DynIndicator<In, double>::update_slice(inputs, room);
         }
         std::array<Maybe<Key>, kSlice> keys;
-        key_->update_slice(inputs, keys.data());
         std::array<std::size_t, kSlice> chosen;
-        for (std::size_t i = 0; i < inputs.size(); ++i) chosen[i] = chosen_by(keys[i]);
+        std::ranges::transform(key_->update_slice(inputs, keys.data()), chosen.begin(),
+                               [&](const Maybe<Key>& key) { return chosen_by(key); });
 
-        std::fill_n(outputs, inputs.size(), MaybeReal());
+        std::fill_n(room, inputs.size(), MaybeReal());
         each_series([&](std::size_t position, auto& series) {
             std::array<MaybeReal, kSlice> values;
-            series->update_slice(inputs, values.data());
+            const Slice<double> slice = series->update_slice(inputs, values.data());
             for (std::size_t i = 0; i < inputs.size(); ++i) {
-                if (position == chosen[i]) outputs[i] = values[i];
+                if (position == chosen[i]) room[i] = slice[i];
             }
         });
-        last_ = outputs[inputs.size() - 1];
+        last_ = room[inputs.size() - 1];
+        return {room, inputs.size()};
     }
 
     MaybeReal value() const override { return last_; }

@@ -5,47 +5,81 @@
 #include <array>
 #include <bit>
 #include <optional>
+#include <span>
 
 #include "base/fields.h"
 #include "market/atom.h"
 
 namespace torvex {
 
-// An optional real in the space of a real, so that chains pass values in registers and slices are plain arrays.
-// Nothing is a NaN of our own, with a payload that no arithmetic produces; every other NaN is a value.
-class MaybeReal {
+// The values that a multi-output indicator gives together, in the order of its line names.
+struct Lines {
+    static constexpr std::size_t most = 4;
+    std::array<double, most> value;
+
+    constexpr double operator[](std::size_t line) const { return value[line]; }
+};
+
+constexpr auto& first_real(auto& value) {
+    if constexpr (requires { value.open; }) {
+        return value.open;
+    } else if constexpr (requires { value.value; }) {
+        return value.value[0];
+    } else {
+        return value;
+    }
+}
+
+// An optional value in the space of the value, for a real and for what begins with one. So chains pass reals in
+// registers, slices are plain arrays, and inputs can be lent as they lie. Nothing is told by the first real: it is
+// a NaN of our own, with a payload that no arithmetic produces; every other NaN is a value.
+template <class T>
+requires std::is_trivially_copyable_v<T>
+class InPlace {
 public:
-    constexpr MaybeReal() = default;
-    constexpr MaybeReal(std::nullopt_t) {}
-    constexpr MaybeReal(double value) : value_(value) {}
-    constexpr MaybeReal(const std::optional<double>& value) : value_(value ? *value : nothing) {}
+    constexpr InPlace() = default;
+    constexpr InPlace(std::nullopt_t) {}
+    constexpr InPlace(const T& value) : value_(value) {}
+    constexpr InPlace(const std::optional<T>& value) : value_(value ? *value : nothing()) {}
+
+    // Values that are all there, read where they lie.
+    static std::span<const InPlace> all(std::span<const T> values) {
+        static_assert(sizeof(InPlace) == sizeof(T));
+        return {reinterpret_cast<const InPlace*>(values.data()), values.size()};
+    }
 
     // Loops are laid out for the bars that have a value, as nearly all have.
     constexpr bool has_value() const {
-        return __builtin_expect(std::bit_cast<std::uint64_t>(value_) != nothing_bits, true);
+        return __builtin_expect(std::bit_cast<std::uint64_t>(first_real(value_)) != nothing_bits, true);
     }
     constexpr explicit operator bool() const { return has_value(); }
-    constexpr double operator*() const { return value_; }
-    constexpr double value_or(double other) const { return has_value() ? value_ : other; }
+    constexpr const T& operator*() const { return value_; }
+    constexpr const T* operator->() const { return &value_; }
+    constexpr T value_or(T other) const { return has_value() ? value_ : other; }
 
-    Json save() const { return has_value() ? Json(value_) : Json(); }
+    Json save() const { return has_value() ? torvex::save(value_) : Json(); }
     Status load(const Json& saved) {
-        std::optional<double> value;
+        std::optional<T> value;
         const Status status = torvex::load(saved, value);
         if (status) *this = value;
         return status;
     }
 
-    friend constexpr bool operator==(MaybeReal left, MaybeReal right) {
+    friend constexpr bool operator==(const InPlace& left, const InPlace& right) {
         return left.has_value() == right.has_value() && (!left.has_value() || left.value_ == right.value_);
     }
 
 private:
     static constexpr std::uint64_t nothing_bits = 0x7ff8'6e6f'7468'696e;  // a quiet NaN that spells "nothin"
-    static constexpr double nothing = std::bit_cast<double>(nothing_bits);
+    static constexpr T nothing() {
+        T value{};
+        first_real(value) = std::bit_cast<double>(nothing_bits);
+        return value;
+    }
 
-    double value_ = nothing;
+    T value_ = nothing();
 };
+using MaybeReal = InPlace<double>;
 
 template <class T>
 struct MaybeOf {
@@ -56,6 +90,14 @@ struct MaybeOf<double> {
     using type = MaybeReal;
 };
 template <>
+struct MaybeOf<Candle> {
+    using type = InPlace<Candle>;
+};
+template <>
+struct MaybeOf<Lines> {
+    using type = InPlace<Lines>;
+};
+template <>
 struct MaybeOf<Atom> {
     using type = const Atom*;
 };
@@ -64,13 +106,5 @@ using Maybe = typename MaybeOf<T>::type;
 
 // What is left of a result when only a finite one counts.
 inline MaybeReal if_finite(double value) { return std::isfinite(value) ? MaybeReal(value) : MaybeReal(); }
-
-// The values that a multi-output indicator gives together, in the order of its line names.
-struct Lines {
-    static constexpr std::size_t most = 4;
-    std::array<double, most> value;
-
-    double operator[](std::size_t line) const { return value[line]; }
-};
 
 }  // namespace torvex

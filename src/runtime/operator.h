@@ -217,7 +217,7 @@ private:
                 whole &= line.has_value();
                 lines.value[i] = line.value_or(0.0);
             }
-            value_ = whole ? std::optional(lines) : std::nullopt;
+            value_ = whole ? Maybe<Lines>(lines) : Maybe<Lines>();
             return {};
         } else {
             std::optional<Out> value;

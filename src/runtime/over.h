@@ -22,22 +22,24 @@ public:
         });
     }
 
-    void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) override {
-        if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, outputs);
+    Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>* room) override {
+        if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, room);
         if constexpr (std::is_same_v<double(double), Out(Ins...)>) {
-            std::get<0>(sources_)->update_slice(inputs, outputs);
-            op_->push_slice(inputs.size(), outputs, outputs);
+            op_->push_slice(inputs.size(), std::get<0>(sources_)->update_slice(inputs, room).data(), room);
         } else {
             each_source([&](auto&... source) {
-                std::tuple<Slice<Ins>...> values;
+                std::tuple<Room<Ins>...> rooms;
                 std::apply(
-                    [&](auto&... value) {
-                        (source->update_slice(inputs, value.at), ...);
-                        op_->push_slice(inputs.size(), value.at..., outputs);
+                    [&](auto&... room_of) {
+                        const std::tuple values{source->update_slice(inputs, room_of.at)...};
+                        std::apply(
+                            [&](auto... value) { op_->push_slice(inputs.size(), value.data()..., room); },
+                            values);
                     },
-                    values);
+                    rooms);
             });
         }
+        return {room, inputs.size()};
     }
 
     Maybe<Out> value() const override { return op_->value(); }
@@ -72,9 +74,18 @@ public:
 
 private:
     template <class T>
-    struct Slice {
-        Slice() {}  // or a tuple would fill it with zeros first
-        Maybe<T> at[kSlice];
+    struct Room {
+        static constexpr bool is_plain = std::is_trivially_copyable_v<Maybe<T>>;
+
+        Room() {
+            if constexpr (!is_plain) std::uninitialized_default_construct_n(at, kSlice);
+        }
+        ~Room() {
+            if constexpr (!is_plain) std::destroy_n(at, kSlice);
+        }
+        union {
+            Maybe<T> at[kSlice];
+        };
     };
 
     decltype(auto) each_source(auto action) { return std::apply(action, sources_); }

@@ -13,9 +13,10 @@ public:
         : Cloned<SignalBox, In, bool>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
 
     std::optional<bool> update(const In& input) override { return inner_->update(input).value_or(false); }
-    void update_slice(std::span<const In> inputs, std::optional<bool>* outputs) override {
-        inner_->update_slice(inputs, outputs);
-        for (auto& output : std::span(outputs, inputs.size())) output = output.value_or(false);
+    Slice<bool> update_slice(std::span<const In> inputs, std::optional<bool>* room) override {
+        const Slice<bool> values = inner_->update_slice(inputs, room);
+        std::ranges::transform(values, room, [](std::optional<bool> value) { return value.value_or(false); });
+        return {room, inputs.size()};
     }
     std::optional<bool> value() const override { return inner_->value().value_or(false); }
     Readiness readiness() const override { return inner_->readiness(); }

@@ -12,8 +12,8 @@ public:
         : Cloned<Unstable, In, Out>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
 
     Maybe<Out> update(const In& input) override { return inner_->update(input); }
-    void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) override {
-        inner_->update_slice(inputs, outputs);
+    Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>* room) override {
+        return inner_->update_slice(inputs, room);
     }
     Maybe<Out> value() const override { return inner_->value(); }
     Readiness readiness() const override { return {inner_->readiness().warm_up_bars, 0}; }

@@ -5,7 +5,7 @@ namespace {
 
 // --- MultiIndicator ---------------------------------------------------------------------------------------
 
-Ref by_name(LineNames names, const std::optional<Lines>& lines) {
+Ref by_name(LineNames names, const Maybe<Lines>& lines) {
     if (!lines) return none();
     const Ref values = Ref::owned(PyDict_New());
     for (std::size_t i = 0; i < names.size(); ++i) {

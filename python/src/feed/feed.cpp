@@ -95,7 +95,7 @@ Ref feed(AnyMulti& handle, PyObject* data) {
                 values = listed.data();
             }
         },
-        [&](std::size_t at, std::span<const std::optional<Lines>> outputs) {
+        [&](std::size_t at, std::span<const Maybe<Lines>> outputs) {
             for (std::size_t line = 0; line < lines; ++line) {
                 std::ranges::transform(outputs, values + line * rows + at, [&](const auto& output) {
                     return output ? (*output)[line] : std::numeric_limits<double>::quiet_NaN();

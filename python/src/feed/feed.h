@@ -12,22 +12,21 @@ template <class Out, class... Constant>
 void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, auto write) {
     std::visit(
         [&]<class Held>(Held& held) {
-            Maybe<Out> outputs[kSlice];
-            const auto each_slice = [&](std::size_t rows, auto step) {
+            Maybe<Out> room[kSlice];
+            const auto each_slice = [&](std::size_t rows, auto outputs) {
                 begin(rows);
                 for (std::size_t at = 0; at < rows; at += kSlice) {
-                    const std::size_t count = std::min(kSlice, rows - at);
-                    step(at, count);
-                    write(at, std::span<const Maybe<Out>>(outputs, count));
+                    write(at, outputs(at, std::min(kSlice, rows - at)));
                 }
             };
             if constexpr (std::is_same_v<Held, Out>) {
-                std::fill_n(outputs, kSlice, Maybe<Out>(held));
-                each_slice(CandleColumns(data).size(), [](std::size_t, std::size_t) {});
+                std::fill_n(room, kSlice, Maybe<Out>(held));
+                each_slice(CandleColumns(data).size(),
+                           [&](std::size_t, std::size_t count) { return Slice<Out>(room, count); });
             } else {
                 Input<typename Held::Input> input(data);
                 each_slice(input.size(), [&](std::size_t at, std::size_t count) {
-                    held->update_slice(input.slice(at, count), outputs);
+                    return held->update_slice(input.slice(at, count), room);
                 });
             }
         },

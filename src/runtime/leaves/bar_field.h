@@ -35,9 +35,10 @@ public:
     MaybeReal update(const Candle& bar) override {
         return last_ = with_reader(field_, [&](auto read) { return read(bar); });
     }
-    void update_slice(std::span<const Candle> bars, MaybeReal* outputs) override {
-        with_reader(field_, [&](auto read) { std::ranges::transform(bars, outputs, read); });
-        if (!bars.empty()) last_ = outputs[bars.size() - 1];
+    Slice<double> update_slice(std::span<const Candle> bars, MaybeReal* room) override {
+        with_reader(field_, [&](auto read) { std::ranges::transform(bars, room, read); });
+        if (!bars.empty()) last_ = room[bars.size() - 1];
+        return {room, bars.size()};
     }
     MaybeReal value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
@@ -65,7 +66,7 @@ struct CurrentBar {
     using Step = Candle(Atom);
     static constexpr bool saves_value = false;
 
-    std::optional<Candle> push(const Atom& atom) const { return atom.candle; }
+    Maybe<Candle> push(const Atom& atom) const { return atom.candle; }
 };
 
 }  // namespace torvex

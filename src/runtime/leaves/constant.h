@@ -1,6 +1,8 @@
 // A leaf that gives the same value on every bar, also before the first.
 #pragma once
 
+#include <vector>
+
 #include "runtime/chain.h"
 
 namespace torvex {
@@ -8,18 +10,19 @@ namespace torvex {
 template <class In, class Out>
 class Constant final : public Cloned<Constant<In, Out>, In, Out> {
 public:
-    explicit Constant(Out constant) : constant_(std::move(constant)) {}
+    explicit Constant(Out constant)
+        : slice_(std::make_shared<const std::vector<Maybe<Out>>>(kSlice, std::move(constant))) {}
 
-    Maybe<Out> update(const In&) override { return constant_; }
-    void update_slice(std::span<const In> inputs, Maybe<Out>* outputs) override {
-        std::fill_n(outputs, inputs.size(), Maybe<Out>(constant_));
+    Maybe<Out> update(const In&) override { return value(); }
+    Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>*) override {
+        return Slice<Out>(*slice_).first(inputs.size());
     }
-    Maybe<Out> value() const override { return constant_; }
+    Maybe<Out> value() const override { return slice_->front(); }
     Readiness readiness() const override { return {}; }
     void reset() override {}
 
 private:
-    Out constant_;
+    std::shared_ptr<const std::vector<Maybe<Out>>> slice_;  // lent to every slice, and shared by all copies
 };
 
 template <class In>

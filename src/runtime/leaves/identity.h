@@ -9,10 +9,16 @@ template <class In>
 class Identity final : public Cloned<Identity<In>, In, In> {
 public:
     Maybe<In> update(const In& input) override { return last_ = lent(input); }
-    void update_slice(std::span<const In> inputs, Maybe<In>* outputs) override {
-#pragma GCC unroll 8
-        for (const In& input : inputs) std::construct_at(outputs++, lent(input));
+    Slice<In> update_slice(std::span<const In> inputs, Maybe<In>* room) override {
         if (!inputs.empty()) last_ = lent(inputs.back());
+        if constexpr (requires { Maybe<In>::all(inputs); }) {
+            return Maybe<In>::all(inputs);
+        } else {
+            Maybe<In>* output = room;
+#pragma GCC unroll 8
+            for (const In& input : inputs) std::construct_at(output++, lent(input));
+            return {room, inputs.size()};
+        }
     }
     Maybe<In> value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }

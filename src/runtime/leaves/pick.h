@@ -22,8 +22,10 @@ public:
         last_ = nullptr;  // a bar that stops the run leaves no atom of an earlier one behind
         return last_ = picked(snapshot);
     }
-    void update_slice(std::span<const Snapshot> snapshots, const Atom** outputs) override {
-        for (const Snapshot& snapshot : snapshots) *outputs++ = update(snapshot);  // no dynamic call for each
+    Slice<Atom> update_slice(std::span<const Snapshot> snapshots, const Atom** room) override {
+        const Atom** output = room;
+        for (const Snapshot& snapshot : snapshots) *output++ = update(snapshot);  // no dynamic call for each
+        return {room, snapshots.size()};
     }
     const Atom* value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }

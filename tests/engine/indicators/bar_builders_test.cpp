@@ -26,7 +26,7 @@ const IndicatorRow bar_builders[] = {
 INSTANTIATE_TEST_SUITE_P(BarBuilders, EveryIndicator, testing::ValuesIn(bar_builders), row_name);
 
 // One line a bar: what the chain gives on it, "-" for nothing.
-std::string shown(const std::optional<Candle>& bar) {
+std::string shown(const Maybe<Candle>& bar) {
     return bar ? fill("{} {} {} {} {}", bar->open, bar->high, bar->low, bar->close, bar->volume) : "-";
 }
 std::string shown(MaybeReal value) { return value ? plain(*value) : "-"; }
