@@ -12,6 +12,17 @@ Status expect_period(std::uint64_t saved, std::uint64_t configured);
 Status expect_window(std::uint64_t saved_period, std::size_t samples, std::uint64_t configured_period,
                      const char* zero_period);
 
+// What the records of all windows begin with: their period, and the held values from the oldest on.
+template <class T>
+struct SavedWindow {
+    std::uint64_t period = 0;
+    std::vector<T> window;
+
+    static constexpr auto fields() {
+        return std::tuple{state("period", &SavedWindow::period), gappy_state("window", &SavedWindow::window)};
+    }
+};
+
 // Reads the record of a window of the given period.
 template <class Record>
 Result<Record> load_window(const Json& saved, std::uint64_t period,

@@ -7,17 +7,14 @@ namespace {
 
 using Pair = WindowCovariance::Pair;
 
-struct WindowCovarianceRepr {
-    std::uint64_t period = 0;
-    std::vector<Pair> window;
+struct WindowCovarianceRepr : SavedWindow<Pair> {
     double sum_x = 0.0, sum_y = 0.0;
 
     static constexpr const char* name = "struct WindowCovarianceRepr";
     static constexpr auto fields() {
-        return std::tuple{state("period", &WindowCovarianceRepr::period),
-                          gappy_state("window", &WindowCovarianceRepr::window),
-                          gappy_state("sum_x", &WindowCovarianceRepr::sum_x),
-                          gappy_state("sum_y", &WindowCovarianceRepr::sum_y)};
+        return std::tuple_cat(SavedWindow::fields(),
+                              std::tuple{gappy_state("sum_x", &WindowCovarianceRepr::sum_x),
+                                         gappy_state("sum_y", &WindowCovarianceRepr::sum_y)});
     }
 };
 
@@ -72,7 +69,7 @@ WindowCovariance::Moments WindowCovariance::moments() const {
 }
 
 Json WindowCovariance::save() const {
-    return torvex::save(WindowCovarianceRepr{period(), window_.values(), sum_x_, sum_y_});
+    return torvex::save(WindowCovarianceRepr{{period(), window_.values()}, sum_x_, sum_y_});
 }
 
 Status WindowCovariance::load(const Json& saved) {

@@ -6,15 +6,8 @@ namespace torvex {
 namespace {
 
 // The sorted values are saved for readers of the state, and made anew from the window.
-struct WindowQuantileRepr {
-    std::uint64_t period = 0;
-    std::vector<double> window;
-
+struct WindowQuantileRepr : SavedWindow<double> {
     static constexpr const char* name = "struct WindowQuantileRepr";
-    static constexpr auto fields() {
-        return std::tuple{state("period", &WindowQuantileRepr::period),
-                          gappy_state("window", &WindowQuantileRepr::window)};
-    }
 };
 
 }  // namespace
@@ -22,7 +15,7 @@ struct WindowQuantileRepr {
 Json WindowQuantile::save() const {
     const auto sorted = this->sorted();
     Json::Object saved{{"sorted", Json::List(sorted.begin(), sorted.end())}};
-    save_fields(WindowQuantileRepr{period(), window_.values()}, saved);
+    save_fields(WindowQuantileRepr{{period(), window_.values()}}, saved);
     return saved;
 }
 

@@ -7,16 +7,12 @@
 namespace torvex {
 namespace {
 
-struct WindowStatsRepr {
-    std::uint64_t period = 0;
-    std::vector<double> window;
+struct WindowStatsRepr : SavedWindow<double> {
     double sum = 0.0;
 
     static constexpr const char* name = "struct WindowStatsRepr";
     static constexpr auto fields() {
-        return std::tuple{state("period", &WindowStatsRepr::period),
-                          gappy_state("window", &WindowStatsRepr::window),
-                          gappy_state("sum", &WindowStatsRepr::sum)};
+        return std::tuple_cat(SavedWindow::fields(), std::tuple{gappy_state("sum", &WindowStatsRepr::sum)});
     }
 };
 
@@ -79,7 +75,7 @@ double WindowStats::downside_dev(double threshold) const {
     return std::sqrt(sum / static_cast<double>(period()));
 }
 
-Json WindowStats::save() const { return torvex::save(WindowStatsRepr{period(), window_.values(), sum_}); }
+Json WindowStats::save() const { return torvex::save(WindowStatsRepr{{period(), window_.values()}, sum_}); }
 
 Status WindowStats::load(const Json& saved) {
     const auto read = load_window<WindowStatsRepr>(saved, period());

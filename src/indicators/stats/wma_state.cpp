@@ -7,16 +7,14 @@ namespace {
 
 constexpr const char* kZeroPeriod = "WMA period must be greater than zero";
 
-struct WmaStateRepr {
-    std::uint64_t period = 0;
-    std::vector<double> window;
+struct WmaStateRepr : SavedWindow<double> {
     double sum = 0.0, weighted = 0.0;
 
     static constexpr const char* name = "struct WmaStateRepr";
     static constexpr auto fields() {
-        return std::tuple{state("period", &WmaStateRepr::period), gappy_state("window", &WmaStateRepr::window),
-                          gappy_state("sum", &WmaStateRepr::sum),
-                          gappy_state("weighted", &WmaStateRepr::weighted)};
+        return std::tuple_cat(SavedWindow::fields(),
+                              std::tuple{gappy_state("sum", &WmaStateRepr::sum),
+                                         gappy_state("weighted", &WmaStateRepr::weighted)});
     }
 };
 
@@ -42,7 +40,7 @@ WmaState::Sums WmaState::sums_of(std::array<std::span<const double>, 2> runs) {
 }
 
 Json WmaState::save() const {
-    return torvex::save(WmaStateRepr{period(), window_.values(), sums_.plain, sums_.weighted});
+    return torvex::save(WmaStateRepr{{period(), window_.values()}, sums_.plain, sums_.weighted});
 }
 
 Status WmaState::load(const Json& saved) {
