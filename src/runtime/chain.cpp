@@ -8,19 +8,25 @@ namespace {
 // Walking a chain recurses through every node; the deepest still fits the stack of a worker thread.
 constexpr std::uint32_t kDeepest = 2000;
 
+// A chain holds copies of its sources, so that `x = x * x` doubles it each time.
+constexpr std::uint32_t kMostNodes = 1'000'000;
+
 // Some levels hold the values of a whole slice on the stack, so deeper chains go by row.
 constexpr std::uint32_t kDeepestInSlices = 64;
 
 }  // namespace
 
-Shape Shape::over(std::initializer_list<Shape> sources) {
+Shape Shape::over(std::span<const Shape> sources) {
     Shape whole;
     for (const Shape& source : sources) {
         whole.depth = std::max(whole.depth, source.depth + 1);
+        whole.nodes += source.nodes;
         whole.by_row |= source.by_row;
     }
     if (whole.depth > kDeepest)
         throw Stopped(fill("an indicator chain can be at most {} nodes deep", kDeepest));
+    if (whole.nodes > kMostNodes)
+        throw Stopped(fill("an indicator chain can have at most {} nodes", kMostNodes));
     whole.by_row |= whole.depth > kDeepestInSlices;
     return whole;
 }

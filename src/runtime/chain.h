@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <initializer_list>
 #include <limits>
 #include <memory>
 #include <span>
@@ -25,10 +26,12 @@ using Slice = std::span<const Maybe<Out>>;
 // What a node must know of the chain below it.
 struct Shape {
     std::uint32_t depth = 1;
+    std::uint32_t nodes = 1;
     bool by_row = false;  // every node must see a bar before any sees the next
 
-    // The shape of a node over these. Refuses to grow a chain that could no longer be walked.
-    static Shape over(std::initializer_list<Shape> sources);
+    // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in memory.
+    static Shape over(std::span<const Shape> sources);
+    static Shape over(std::initializer_list<Shape> sources) { return over(std::span(sources)); }
 };
 
 class RunCells;

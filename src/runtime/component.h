@@ -110,7 +110,10 @@ public:
     }
 
 private:
-    static Shape by_row(Shape shape) { return {shape.depth, true}; }
+    static Shape by_row(Shape shape) {
+        shape.by_row = true;
+        return shape;
+    }
 
     std::shared_ptr<SharedCell<In>> cell_;
     std::size_t line_;

@@ -93,12 +93,9 @@ private:
 
     static Shape shape_over(const DynIndicator<In, Key>& key, const std::vector<Case>& cases,
                             const DynIndicator<In, double>& otherwise) {
-        Shape whole = Shape::over({key.shape(), otherwise.shape()});
-        for (const Case& one : cases) {
-            const Shape shape = Shape::over({one.series->shape()});
-            whole = {std::max(whole.depth, shape.depth), whole.by_row || shape.by_row};
-        }
-        return whole;
+        std::vector<Shape> shapes{key.shape(), otherwise.shape()};
+        for (const Case& one : cases) shapes.push_back(one.series->shape());
+        return Shape::over(shapes);
     }
 
     // The position among the cases, and behind them for the default.

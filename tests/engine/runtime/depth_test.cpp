@@ -2,6 +2,7 @@
 
 #include "every_indicator.h"
 #include "indicators/ema.h"
+#include "indicators/ops/arithmetic.h"
 #include "indicators/sma.h"
 
 namespace torvex {
@@ -64,6 +65,11 @@ TEST(Depth, ADeeperChainIsRefused) {
     } catch (const Stopped& stopped) {
         EXPECT_STREQ(stopped.what(), "an indicator chain can be at most 2000 nodes deep");
     }
+}
+
+TEST(Depth, AChainThatDoublesIsRefusedBeforeItFillsTheMemory) {
+    auto chain = close();
+    EXPECT_THROW(for (int i = 0; i < 64; ++i) chain = over(MulOp{}, chain, chain), Stopped);
 }
 
 // A window longer than the memory is refused or costs nothing until it is filled, also when it is copied.
