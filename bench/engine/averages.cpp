@@ -66,7 +66,8 @@ void wma_by_hand(double* outputs) {
 }
 
 void hma_by_hand(double* outputs) {
-    WeightedByHand half(period / 2), full(period), smooth(4);
+    const std::size_t length = period;
+    WeightedByHand half(length / 2), full(length), smooth(std::lround(std::sqrt(length)));
     for (const double price : prices()) {
         const double near = half.push(price), ahead = 2.0 * near - full.push(price);
         *outputs++ = std::isnan(ahead) ? ahead : smooth.push(ahead);

@@ -1,8 +1,8 @@
 #include "ratio.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <limits>
 #include <random>
 
@@ -14,10 +14,11 @@ std::vector<std::function<void()>>& groups() {
     return groups;
 }
 
+// The time on processors, of all threads together: other processes may use the machine meanwhile.
 double seconds(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
 std::string_view wanted;  // a part of the names to compare
