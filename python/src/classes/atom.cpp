@@ -31,16 +31,6 @@ std::string write(const Atom& atom) {
 }
 Ref reduce(const Atom& atom) { return rebuilt_by_class<Atom>(atom.candle, atom.overlays, time(atom)); }
 
-// Atoms are ordered by their time alone, and one without a time stands before all others.
-PyObject* compare(PyObject* self, PyObject* other, int operation) {
-    if (!is_instance<Atom>(other)) {
-        if (operation == Py_EQ || operation == Py_NE) return to_python(operation == Py_NE).release();
-        return Ref::to(Py_NotImplemented).release();
-    }
-    const auto order = (*Shared<Atom>(self)).time <=> (*Shared<Atom>(other)).time;
-    return to_python(holds(order, operation)).release();
-}
-
 Py_hash_t hash(PyObject* self) {
     const Shared<Atom> atom(self);
     Hasher hasher;
@@ -67,7 +57,8 @@ const ClassRow& class_row<Atom>() {
                        property<overlays>("overlays", "The bar's `OverlayInfo`, or None."),
                        property<time>("time", "When the bar opened, in epoch milliseconds, or None."),
                        property<is_priceable>("is_priceable", "Whether the atom has a candle.")},
-        .slots = {repr<write>(), slot<compare>(Py_tp_richcompare), slot<hash>(Py_tp_hash)},
+        // By time alone; an atom without one stands before all others.
+        .slots = {repr<write>(), comparison<&Atom::time>(), slot<hash>(Py_tp_hash)},
     };
     return row;
 }

@@ -12,13 +12,7 @@ std::string token(const Frequency& frequency) { return frequency.as_token(); }
 std::string write(const Frequency& frequency) { return fill("Frequency({})", quoted(frequency.as_token())); }
 Ref reduce(const Frequency& frequency) { return rebuilt_by_class<Frequency>(frequency.as_token()); }
 
-PyObject* compare(PyObject* self, PyObject* other, int operation) {
-    if (!is_instance<Frequency>(other)) {
-        if (operation == Py_EQ || operation == Py_NE) return to_python(operation == Py_NE).release();
-        return Ref::to(Py_NotImplemented).release();
-    }
-    return to_python(holds(*Shared<Frequency>(self) <=> *Shared<Frequency>(other), operation)).release();
-}
+const Frequency& itself(const Frequency& frequency) { return frequency; }
 
 Py_hash_t hash(PyObject* self) {
     const Shared<Frequency> frequency(self);
@@ -42,7 +36,7 @@ const ClassRow& class_row<Frequency>() {
             "A number and a unit: `m` is a minute, `M` a month. Frequencies hash, and are ordered by duration.",
         .constructor = constructor<"token", make>(),
         .methods = {method<"__reduce__", "", reduce>("How pickle rebuilds the frequency.")},
-        .slots = {repr<write>(), slot<call_text<token>>(Py_tp_str), slot<compare>(Py_tp_richcompare),
+        .slots = {repr<write>(), slot<call_text<token>>(Py_tp_str), comparison<itself>(),
                   slot<hash>(Py_tp_hash)},
     };
     return row;

@@ -3,8 +3,6 @@
 namespace torvex::python {
 namespace {
 
-// True for Python's own bool; a Real column must not take it for a number.
-bool is_python_bool(PyObject* value) { return PyBool_Check(value); }
 bool is_numpy_bool(PyObject* value) {
     const std::string name = type_name_of(value);
     return (name == "bool_" || name == "bool") &&
@@ -14,13 +12,13 @@ bool is_numpy_bool(PyObject* value) {
 std::optional<OverlayValue> value_of(PyObject* value, OverlayType type) {
     switch (type) {
         case OverlayType::Real: {
-            if (is_python_bool(value)) return {};
+            if (PyBool_Check(value)) return {};  // it would pass for a number
             const double real = PyFloat_AsDouble(value);
             if (real == -1.0 && PyErr_Occurred()) return discard_exception(), std::nullopt;
             return real;
         }
         case OverlayType::Bool:
-            if (!is_python_bool(value) && !is_numpy_bool(value)) return {};
+            if (!PyBool_Check(value) && !is_numpy_bool(value)) return {};
             return checked(PyObject_IsTrue(value)) == 1;
         case OverlayType::Str:
             if (!is_text(value)) return {};

@@ -334,22 +334,24 @@ Constructor constructor() {
     return {parameters.text, &Boundary<call_constructor<parameters, make>>::call};
 }
 
-// Whether an order between two values is what a comparison operator asks for.
-inline bool holds(auto order, int operation) {
-    switch (operation) {
-        case Py_LT:
-            return order < 0;
-        case Py_LE:
-            return order <= 0;
-        case Py_EQ:
-            return order == 0;
-        case Py_NE:
-            return order != 0;
-        case Py_GT:
-            return order > 0;
-        default:
-            return order >= 0;
+// Values are compared by what `key` reads of them. No object of another class equals one, or can be ordered with it.
+template <auto key>
+PyObject* call_comparison(PyObject* self, PyObject* other, int operation) {
+    using Value = typename MethodOf<decltype(key)>::Value;
+    if (!is_instance<Value>(other)) {
+        if (operation == Py_EQ || operation == Py_NE) return to_python(operation == Py_NE).release();
+        return Ref::to(Py_NotImplemented).release();
     }
+    const Shared<Value> left(self), right(other);
+    const auto order = std::invoke(key, *left) <=> std::invoke(key, *right);
+    const bool holds[] = {order<0, order <= 0, order == 0, order != 0, order> 0,
+                          order >= 0};  // from Py_LT to Py_GE
+    return to_python(holds[operation]).release();
+}
+
+template <auto key>
+PyType_Slot comparison() {
+    return slot<call_comparison<key>>(Py_tp_richcompare);
 }
 
 template <auto write>

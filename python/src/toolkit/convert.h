@@ -41,10 +41,6 @@ T argument_as(PyObject* object, std::string_view name) {
 }
 
 template <>
-struct From<PyObject*> {
-    static PyObject* convert(PyObject* object) { return object; }
-};
-template <>
 struct From<double> {
     static double convert(PyObject* object);
 };
