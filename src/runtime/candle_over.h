@@ -19,12 +19,12 @@ public:
         built_.clear();
         return follow(outer_->update(input));
     }
-    Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>* room) override {
+    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
         built_.clear();
         built_.reserve(inputs.size());  // atoms lent out of it stay where they are
         Maybe<Out>* output = room;
         if (this->shape().by_row) {
-            for (const In& input : inputs) *output++ = follow(outer_->update(input));
+            for (std::size_t i = 0; i < inputs.size(); ++i) *output++ = follow(outer_->update(inputs[i]));
         } else {
             std::array<Maybe<Candle>, kSlice> bars;
             for (const auto& bar : outer_->update_slice(inputs, bars.data())) *output++ = follow(bar);

@@ -11,6 +11,7 @@
 #include <span>
 
 #include "base/json.h"
+#include "market/bars.h"
 #include "runtime/maybe.h"
 #include "runtime/readiness.h"
 
@@ -18,6 +19,10 @@ namespace torvex {
 
 // The most inputs that a chain takes in one slice.
 inline constexpr std::size_t kSlice = 128;
+
+// The inputs of one slice. Bars are read where they lie, which may be columns.
+template <class In>
+using Inputs = std::conditional_t<std::is_same_v<In, Candle>, Bars, std::span<const In>>;
 
 // The outputs of one slice.
 template <class Out>
@@ -46,9 +51,9 @@ public:
 
     // Up to kSlice updates in one call: the same bits as one by one. The outputs lie in the room, which is for
     // kSlice of them, or where they lay already; they may be read until the inputs go away or the room is used.
-    virtual Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>* room) {
+    virtual Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) {
         Maybe<Out>* output = room;
-        for (const In& input : inputs) *output++ = update(input);
+        for (std::size_t i = 0; i < inputs.size(); ++i) *output++ = update(inputs[i]);
         return {room, inputs.size()};
     }
 

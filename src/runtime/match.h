@@ -30,7 +30,7 @@ public:
         return last_;
     }
 
-    Slice<double> update_slice(std::span<const In> inputs, MaybeReal* room) override {
+    Slice<double> update_slice(Inputs<In> inputs, MaybeReal* room) override {
         if (inputs.empty() || this->shape().by_row) {
             return DynIndicator<In, double>::update_slice(inputs, room);
         }

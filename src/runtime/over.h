@@ -22,7 +22,7 @@ public:
         });
     }
 
-    Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>* room) override {
+    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
         if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, room);
         if constexpr (std::is_same_v<double(double), Out(Ins...)>) {
             op_->push_slice(inputs.size(), std::get<0>(sources_)->update_slice(inputs, room).data(), room);

@@ -13,7 +13,7 @@ public:
         : Cloned<SignalBox, In, bool>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
 
     std::optional<bool> update(const In& input) override { return inner_->update(input).value_or(false); }
-    Slice<bool> update_slice(std::span<const In> inputs, std::optional<bool>* room) override {
+    Slice<bool> update_slice(Inputs<In> inputs, std::optional<bool>* room) override {
         const Slice<bool> values = inner_->update_slice(inputs, room);
         std::ranges::transform(values, room, [](std::optional<bool> value) { return value.value_or(false); });
         return {room, inputs.size()};

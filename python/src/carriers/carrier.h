@@ -62,6 +62,15 @@ public:
     Maybe<Out> update(const Atom& atom) override {
         return last_ = atom.candle ? inner_->update(*atom.candle) : Maybe<Out>();
     }
+    Slice<Out> update_slice(std::span<const Atom> atoms, Maybe<Out>* room) override {
+        if (atoms.empty() || !std::ranges::all_of(atoms, &Atom::is_priceable)) {
+            return DynIndicator<Atom, Out>::update_slice(atoms, room);
+        }
+        const Slice<Out> outputs =
+            inner_->update_slice(Bars(&*atoms[0].candle, sizeof(Atom), atoms.size()), room);
+        last_ = outputs.back();
+        return outputs;
+    }
     Maybe<Out> value() const override { return last_; }
     Readiness readiness() const override { return inner_->readiness(); }
     void reset() override {

@@ -69,6 +69,22 @@ CandleColumns::CandleColumns(PyObject* data)
     }
 }
 
+Bars CandleColumns::slice(std::size_t at, std::size_t count) {
+    const auto part_of = [&](const Column& column) { return column.values().data() + at; };
+    const double* close = part_of(close_);
+    const double* open = open_ ? part_of(*open_) : close;
+    const auto extreme = [&](const std::optional<Column>& column, auto& room, auto of_both) -> const double* {
+        if (column) return part_of(*column);
+        if (!open_) return close;
+        for (std::size_t i = 0; i < count; ++i) room[i] = of_both(open[i], close[i]);
+        return room.data();
+    };
+    const double* high = extreme(high_, highs_, [](double a, double b) { return std::max(a, b); });
+    const double* low = extreme(low_, lows_, [](double a, double b) { return std::min(a, b); });
+    const double* volume = volume_ ? part_of(*volume_) : no_volume_.data();
+    return Bars::in_columns({open, high, low, close, volume}, count);
+}
+
 Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {}
 
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {

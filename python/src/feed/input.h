@@ -17,15 +17,14 @@ public:
     explicit CandleColumns(PyObject* data);
 
     std::size_t size() const { return close_.size(); }
-    Candle operator[](std::size_t row) const {
-        const double close = close_[row], open = open_ ? (*open_)[row] : close;
-        return {open, high_ ? (*high_)[row] : std::max(open, close),
-                low_ ? (*low_)[row] : std::min(open, close), close, volume_ ? (*volume_)[row] : 0.0};
-    }
+
+    // At most kSlice bars, which lie there until the next are asked for.
+    Bars slice(std::size_t at, std::size_t count);
 
 private:
     Column close_;
     std::optional<Column> open_, high_, low_, volume_;
+    std::array<double, kSlice> highs_, lows_, no_volume_{};  // in place of columns that are absent
 };
 
 // The input of a chain that takes In, in slices of at most kSlice rows.
@@ -33,18 +32,9 @@ template <class In>
 class Input;
 
 template <>
-class Input<Candle> {
+class Input<Candle> : public CandleColumns {
 public:
-    explicit Input(PyObject* data) : columns_(data) {}
-    std::size_t size() const { return columns_.size(); }
-    std::span<const Candle> slice(std::size_t at, std::size_t count) {
-        for (std::size_t i = 0; i < count; ++i) slice_[i] = columns_[at + i];
-        return std::span(slice_).first(count);
-    }
-
-private:
-    CandleColumns columns_;
-    std::array<Candle, kSlice> slice_;
+    using CandleColumns::CandleColumns;
 };
 
 template <>
@@ -53,7 +43,8 @@ public:
     explicit Input(PyObject* data) : columns_(data) {}
     std::size_t size() const { return columns_.size(); }
     std::span<const Atom> slice(std::size_t at, std::size_t count) {
-        for (std::size_t i = 0; i < count; ++i) slice_[i].candle = columns_[at + i];
+        const Bars bars = columns_.slice(at, count);
+        for (std::size_t i = 0; i < count; ++i) slice_[i].candle = bars[i];
         return std::span(slice_).first(count);
     }
 

@@ -35,16 +35,29 @@ public:
     MaybeReal update(const Candle& bar) override {
         return last_ = with_reader(field_, [&](auto read) { return read(bar); });
     }
-    Slice<double> update_slice(std::span<const Candle> bars, MaybeReal* room) override {
-        with_reader(field_, [&](auto read) { std::ranges::transform(bars, room, read); });
-        if (!bars.empty()) last_ = room[bars.size() - 1];
-        return {room, bars.size()};
+    Slice<double> update_slice(Bars bars, MaybeReal* room) override {
+        const Slice<double> values = read(bars, room);
+        if (!values.empty()) last_ = values.back();
+        return values;
     }
     MaybeReal value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = {}; }
 
 private:
+    Slice<double> read(const Bars& bars, MaybeReal* room) const {
+        if (field_ <= BarField::volume) {
+            const auto column = bars.column(static_cast<std::size_t>(field_));
+            if (!column.empty()) return MaybeReal::all(column);
+        }
+        with_reader(field_, [&](auto read) {
+            const std::size_t count = bars.size();
+#pragma GCC unroll 8
+            for (std::size_t i = 0; i < count; ++i) room[i] = read(bars[i]);
+        });
+        return {room, bars.size()};
+    }
+
     BarField field_;
     MaybeReal last_;
 };

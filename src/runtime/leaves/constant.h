@@ -14,7 +14,7 @@ public:
         : slice_(std::make_shared<const std::vector<Maybe<Out>>>(kSlice, std::move(constant))) {}
 
     Maybe<Out> update(const In&) override { return value(); }
-    Slice<Out> update_slice(std::span<const In> inputs, Maybe<Out>*) override {
+    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>*) override {
         return Slice<Out>(*slice_).first(inputs.size());
     }
     Maybe<Out> value() const override { return slice_->front(); }

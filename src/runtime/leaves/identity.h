@@ -9,16 +9,17 @@ template <class In>
 class Identity final : public Cloned<Identity<In>, In, In> {
 public:
     Maybe<In> update(const In& input) override { return last_ = lent(input); }
-    Slice<In> update_slice(std::span<const In> inputs, Maybe<In>* room) override {
-        if (!inputs.empty()) last_ = lent(inputs.back());
-        if constexpr (requires { Maybe<In>::all(inputs); }) {
+    Slice<In> update_slice(Inputs<In> inputs, Maybe<In>* room) override {
+        const std::size_t count = inputs.size();
+        if (count) last_ = lent(inputs[count - 1]);
+        if constexpr (std::is_same_v<In, Candle>) {
+            if (const auto candles = inputs.candles(); !candles.empty()) return Maybe<In>::all(candles);
+        } else if constexpr (requires { Maybe<In>::all(inputs); }) {
             return Maybe<In>::all(inputs);
-        } else {
-            Maybe<In>* output = room;
-#pragma GCC unroll 8
-            for (const In& input : inputs) std::construct_at(output++, lent(input));
-            return {room, inputs.size()};
         }
+#pragma GCC unroll 8
+        for (std::size_t i = 0; i < count; ++i) std::construct_at(room + i, lent(inputs[i]));
+        return {room, count};
     }
     Maybe<In> value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
