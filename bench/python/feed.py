@@ -32,11 +32,11 @@ def compare(name, limit, count, ours, peer):
     """`count` is the number of items that one call works through."""
 
     def nanoseconds(work):
-        start = time.perf_counter_ns()
+        start = time.process_time_ns()
         work()
-        return (time.perf_counter_ns() - start) / count
+        return (time.process_time_ns() - start) / count
 
-    # The fastest of several turns is the one that other processes disturbed least.
+    # Time on processors, and the fastest of several turns: other processes may use the machine meanwhile.
     turns = [(nanoseconds(ours), nanoseconds(peer)) for _ in range(25)]
     report(name, limit, *map(min, zip(*turns)), "ns")
 

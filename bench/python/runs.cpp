@@ -7,9 +7,9 @@
 #include "indicators/bands.h"
 #include "indicators/ema.h"
 #include "indicators/macd.h"
+#include "indicators/moments.h"
 #include "indicators/rsi.h"
 #include "indicators/sma.h"
-#include "indicators/window_statistics.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/identity.h"
 
@@ -36,10 +36,10 @@ void run(Chain<Candle, double>& chain, std::span<const Candle> bars, double* out
 
 // Line after line, as feed() lays them out.
 void run(Chain<Candle, Lines>& chain, std::span<const Candle> bars, double* outputs) {
-    std::optional<Lines> slice[kSlice];
+    Maybe<Lines> room[kSlice];
     for (std::size_t at = 0; at < bars.size(); at += kSlice) {
         const std::size_t count = std::min(kSlice, bars.size() - at);
-        chain->update_slice(bars.subspan(at, count), slice);
+        const Slice<Lines> slice = chain->update_slice(bars.subspan(at, count), room);
         for (std::size_t line = 0; line < 3; ++line) {
             double* column = outputs + line * bars.size() + at;
             for (std::size_t i = 0; i < count; ++i) {
