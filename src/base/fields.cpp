@@ -1,7 +1,5 @@
 #include "base/fields.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 
 namespace torvex {
@@ -28,12 +26,6 @@ std::string invalid_type(const Json& found, std::string_view expected) {
 }
 std::string invalid_length(std::size_t found, std::string_view expected) {
     return fill("invalid length {}, expected {}", found, expected);
-}
-std::string unknown_name(std::string_view what, std::string_view name,
-                         std::span<const std::string_view> known) {
-    const bool pair = known.size() == 2;
-    return fill("unknown {} `{}`, expected {}`{}`", what, name, known.size() > 2 ? "one of " : "",
-                joined(known, pair ? "` or `" : "`, `"));
 }
 std::string invalid_value(const Json& found, std::string_view expected) {
     return fill("invalid value: {}, expected {}", described(found), expected);
@@ -95,22 +87,6 @@ Status expect_tuple(const Json& saved, std::size_t count) {
 Status expect_state_object(const Json& saved) {
     if (saved.object()) return {};
     return refuse(fill("expected a state object, got {}", saved.write()));
-}
-
-Result<Variant> load_variant(const Json& saved, std::span<const std::string_view> names) {
-    const Json::Object* object = saved.object();
-    if (!object && !saved.text()) return refuse(invalid_type(saved, "string or map"));
-    if (object && object->size() != 1) return refuse(invalid_value(saved, "map with a single key"));
-    const std::string& name = object ? object->begin()->first : *saved.text();
-
-    const auto known = std::ranges::find(names, name);
-    if (known == names.end()) return refuse(unknown_name("variant", name, names));
-    const auto index = static_cast<std::size_t>(known - names.begin());
-    return Variant{index, object ? &object->begin()->second : nullptr};
-}
-
-std::unexpected<Refusal> refuse_bare_name(std::string_view expected) {
-    return refuse(fill("invalid type: unit variant, expected {}", expected));
 }
 
 std::unexpected<Refusal> within_field(std::string_view name, Status&& failed) {

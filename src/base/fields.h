@@ -13,11 +13,9 @@
 #include <limits>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 #include <tuple>
 #include <utility>
-#include <variant>
 #include <vector>
 
 #include "base/json.h"
@@ -81,7 +79,9 @@ Status each_field(auto visit) {
 // --- saving -----------------------------------------------------------------------------------------------
 
 template <class T>
-requires std::constructible_from<Json, T> &&(!std::same_as<T, Json::List>)Json save(const T& value) {
+concept JsonScalar = std::constructible_from<Json, T> && !std::same_as<T, Json::List>;
+template <JsonScalar T>
+Json save(const T& value) {
     return Json(value);
 }
 template <class T>
@@ -129,7 +129,7 @@ Json save(const T& value) {
 
 std::string invalid_type(const Json& found, std::string_view expected);
 std::string invalid_length(std::size_t found, std::string_view expected);
-std::string unknown_name(std::string_view what, std::string_view name, std::span<const std::string_view> known);
+std::string invalid_value(const Json& found, std::string_view expected);
 
 // A whole number; `expected` names it in messages.
 Status load_count(const Json& saved, std::uint64_t& value, std::string_view expected);
@@ -231,119 +231,6 @@ Status load_fields(const Json& saved, T& value) {
         if (!status) return within_field(field.name, std::move(status));
         return {};
     });
-}
-
-// --- records ----------------------------------------------------------------------------------------------
-
-// A record is a value that is read whole: an object with every field, or a list of the fields in their order.
-// Its type names itself in messages: static constexpr const char* name = "struct Candle". Optional fields may
-// be missing from an object. Nothing changes when a record is refused.
-//
-// An unknown key is ignored, so that an older version can read a newer state. In a document that people write it
-// is a mistake, and refused: the records of documents say static constexpr bool closed = true.
-template <class T>
-concept Tagged = requires {
-    T::tag;
-};
-template <class T>
-concept Closed = Tagged<T> || requires {
-    T::closed;
-};
-
-// What a record lacks is as it is in a new one.
-template <Described T>
-Status leave_out(T& read, const auto& field) {
-    read.*field.member = T{}.*field.member;
-    return {};
-}
-
-template <Described T>
-Status load_list(const Json::List& list, T& read) {
-    constexpr std::size_t count = field_names<T>().size();
-    std::size_t position = 0;
-    Status status = each_field<T>([&](const auto& field) -> Status {
-        if (position < list.size()) return load(list[position++], read.*field.member, field.kind);
-        if (field.kind == FieldKind::defaulted) return leave_out(read, field);
-        return refuse(invalid_length(position, fill("{} with {} elements", T::name, count)));
-    });
-    if (status && list.size() > count) return refuse(invalid_length(list.size(), "fewer elements in array"));
-    return status;
-}
-
-// A bad value is reported before a missing one: the values in the order of their keys, then what is missing in
-// the order of the fields.
-template <Described T>
-Status load_object(const Json::Object& object, T& read) {
-    for (const auto& [key, value] : object) {
-        bool known = false;
-        Status status = each_field<T>([&](const auto& field) -> Status {
-            if (key != field.name) return {};
-            known = true;
-            return load(value, read.*field.member, field.kind);
-        });
-        if (!status) return status;
-        if (Closed<T> && !known) return refuse(unknown_name("field", key, field_names<T>()));
-    }
-    return each_field<T>([&](const auto& field) -> Status {
-        constexpr bool optional = requires { (read.*field.member).has_value(); };
-        if (object.contains(field.name)) return {};
-        if (optional || field.kind == FieldKind::defaulted) return leave_out(read, field);
-        return refuse(fill("missing field `{}`", field.name));
-    });
-}
-
-template <Described T>
-Status load(const Json& saved, T& value, FieldKind) {
-    if (!saved.list() && !saved.object()) return refuse(invalid_type(saved, T::name));
-    T read = value;
-    Status status = saved.list() ? load_list(*saved.list(), read) : load_object(*saved.object(), read);
-    if (status) value = std::move(read);
-    return status;
-}
-
-// --- variants ---------------------------------------------------------------------------------------------
-
-// One of several named forms: the bare name, or an object with the name as its only key.
-struct Variant {
-    std::size_t index;    // of the name
-    const Json* content;  // null for a bare name
-};
-Result<Variant> load_variant(const Json& saved, std::span<const std::string_view> names);
-
-// The refusal of a bare name where the form has content.
-std::unexpected<Refusal> refuse_bare_name(std::string_view expected);
-
-// A std::variant of tagged forms, which belongs to documents, reads as the form whose tag is written. The form's
-// fields, if it has any, stand in an object: "none", {"fixed": {"amount": 1}}.
-template <Tagged... Forms>
-constexpr auto form_tags(const std::variant<Forms...>&) {
-    return std::array<std::string_view, sizeof...(Forms)>{Forms::tag...};
-}
-template <Tagged Form>
-Status load_form(const Json* content, Form& form) {
-    if constexpr (Described<Form>) {
-        if (!content) return refuse_bare_name("struct variant");
-        if (!content->object()) return refuse(invalid_type(*content, "struct variant"));
-        return load_object(*content->object(), form);
-    } else {
-        if (!content || content->is_null()) return {};
-        return refuse(invalid_type(*content, "unit"));
-    }
-}
-template <Tagged... Forms>
-Status load(const Json& saved, std::variant<Forms...>& value, FieldKind = FieldKind::state) {
-    const Result<Variant> written = load_variant(saved, form_tags(value));
-    if (!written) return std::unexpected(written.error());
-
-    Status status;
-    std::size_t index = 0;
-    const auto load_if_written = [&]<class Form>(Form form) {
-        if (index++ != written->index) return;
-        status = load_form(written->content, form);
-        if (status) value = std::move(form);
-    };
-    (load_if_written(Forms{}), ...);
-    return status;
 }
 
 // --- clearing ---------------------------------------------------------------------------------------------

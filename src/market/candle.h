@@ -1,7 +1,7 @@
 // One bar of prices and volume. Nothing is checked: high may lie below low, and NaN is kept as it is.
 #pragma once
 
-#include "base/fields.h"
+#include "base/records.h"
 
 namespace torvex {
 

@@ -1,5 +1,7 @@
 #include "wallet/order.h"
 
+#include "base/records.h"
+
 namespace torvex {
 namespace {
 

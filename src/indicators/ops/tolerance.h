@@ -1,7 +1,7 @@
 // How far apart two reals must be to count as different, so that rounding noise decides no comparison.
 #pragma once
 
-#include "base/fields.h"
+#include "base/records.h"
 
 namespace torvex {
 

@@ -1,7 +1,7 @@
 // What the saved forms of windows and smoothing states have in common.
 #pragma once
 
-#include "base/fields.h"
+#include "base/records.h"
 
 namespace torvex {
 

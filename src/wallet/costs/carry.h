@@ -7,7 +7,7 @@
 #include <string_view>
 #include <variant>
 
-#include "base/fields.h"
+#include "base/records.h"
 
 namespace torvex {
 

@@ -9,7 +9,7 @@
 #include <variant>
 #include <vector>
 
-#include "base/fields.h"
+#include "base/records.h"
 
 namespace torvex {
 

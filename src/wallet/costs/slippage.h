@@ -5,7 +5,7 @@
 #include <optional>
 #include <variant>
 
-#include "base/fields.h"
+#include "base/records.h"
 #include "market/candle.h"
 #include "wallet/order_kind.h"
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <variant>
 
-#include "base/fields.h"
+#include "base/records.h"
 
 namespace torvex {
 
