@@ -17,8 +17,9 @@ struct Lookback {
         : period((ensure(period > 0, "lookback period must be greater than zero"), period)), buffer(period) {}
 
     MaybeReal push(MaybeReal now) {
-        const MaybeReal before = buffer.is_full() ? buffer.oldest() : MaybeReal();
-        buffer.push(now);
+        if (!buffer.is_full()) [[unlikely]]
+            return buffer.push(now), MaybeReal();
+        const MaybeReal before = buffer.replace_oldest(now);
         return now && before ? compared(*now, *before) : MaybeReal();
     }
     Readiness readiness(Readiness source) const { return source.then(period); }

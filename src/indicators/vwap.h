@@ -24,10 +24,9 @@ struct Vwap {
         const Traded traded{bar.typical() * bar.volume, bar.volume};
         count(traded);
         if (window.is_full()) {
-            const Traded oldest = window.oldest();
+            const Traded oldest = window.replace_oldest(traded);
             sum_pv = (sum_pv + traded[0]) - oldest[0];
             sum_volume = (sum_volume + traded[1]) - oldest[1];
-            window.push(traded);
         } else {
             sum_pv = traded[0] + sum_pv;
             sum_volume = traded[1] + sum_volume;

@@ -54,14 +54,19 @@ public:
     const T& newest() const { return (*this)[size_ - 1]; }
     const T& operator[](std::size_t age_order) const { return slots_[slot(age_order)]; }
 
-    // Puts a value in, and the oldest out of a full ring: read it before with oldest().
+    // Puts a value in, and the oldest out of a full ring.
     void push(T value) {
-        if (size_ < capacity_) {
-            slots_[slot(size_++)] = std::move(value);
+        if (is_full()) {
+            replace_oldest(value);
         } else {
-            slots_[head_] = std::move(value);
-            head_ = head_ + 1 == capacity_ ? 0 : head_ + 1;
+            slots_[slot(size_++)] = value;
         }
+    }
+    // The same for a full ring: gives the value that leaves.
+    T replace_oldest(T value) {
+        std::swap(value, slots_[head_]);
+        head_ = head_ + 1 == capacity_ ? 0 : head_ + 1;
+        return value;
     }
     void clear() { head_ = size_ = 0; }
 

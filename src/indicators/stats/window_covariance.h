@@ -21,10 +21,9 @@ public:
             window_.push({x, y});
             return window_.is_full();
         }
-        const auto [oldest_x, oldest_y] = window_.oldest();
+        const auto [oldest_x, oldest_y] = window_.replace_oldest({x, y});
         sum_x_ = (x + sum_x_) - oldest_x;
         sum_y_ = (y + sum_y_) - oldest_y;
-        window_.push({x, y});
         if (!std::isfinite(oldest_x)) [[unlikely]]
             sum_x_ = sum_of(0, window_.runs());
         if (!std::isfinite(oldest_y)) [[unlikely]]

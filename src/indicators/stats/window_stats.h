@@ -18,9 +18,8 @@ public:
             window_.push(x);
             return window_.is_full();
         }
-        const double oldest = window_.oldest();
+        const double oldest = window_.replace_oldest(x);
         sum_ = (sum_ - oldest) + x;
-        window_.push(x);
         if (!std::isfinite(oldest)) [[unlikely]]
             sum_ = sum_of(window_.runs());
         return true;

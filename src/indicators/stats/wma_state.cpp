@@ -30,17 +30,8 @@ WmaState::WmaState(std::size_t period)
       newest_weight_(static_cast<double>(period)),
       total_weight_(static_cast<double>(period * (period + 1) / 2)) {}
 
-WmaState::Sums WmaState::sums_of(std::array<std::span<const double>, 2> runs) {
-    Sums sums;
-    std::size_t weight = 0;
-    for (const auto run : runs) {
-        for (const double value : run) sums = sums.with(value, ++weight);
-    }
-    return sums;
-}
-
 Json WmaState::save() const {
-    return torvex::save(WmaStateRepr{{period(), window_.values()}, sums_.plain, sums_.weighted});
+    return torvex::save(WmaStateRepr{{period(), window_.values()}, sum_, weighted_});
 }
 
 Status WmaState::load(const Json& saved) {
@@ -49,7 +40,7 @@ Status WmaState::load(const Json& saved) {
     window_.assign(read->window);
     // Not finite: the sums still carry a sample that is held, or were saved after that sample had left.
     const bool finite = std::isfinite(read->sum) && std::isfinite(read->weighted);
-    sums_ = finite ? Sums{read->sum, read->weighted} : sums_of(window_.runs());
+    std::tie(sum_, weighted_) = finite ? std::pair(read->sum, read->weighted) : sums_of(window_.runs());
     return {};
 }
 

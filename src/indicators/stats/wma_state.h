@@ -14,40 +14,44 @@ public:
     MaybeReal update(double x) {
         if (!window_.is_full()) [[unlikely]] {
             window_.push(x);
-            sums_ = sums_.with(x, window_.size());
-            return window_.is_full() ? MaybeReal(sums_.weighted / total_weight_) : MaybeReal();
+            sum_ = x + sum_;
+            weighted_ = static_cast<double>(window_.size()) * x + weighted_;
+            return window_.is_full() ? MaybeReal(weighted_ / total_weight_) : MaybeReal();
         }
-        const double oldest = window_.oldest();
-        window_.push(x);
+        const double oldest = window_.replace_oldest(x);
         // Taking the plain sum away lowers the weight of every sample by one.
-        sums_ = {(sums_.plain - oldest) + x, (sums_.weighted - sums_.plain) + newest_weight_ * x};
+        weighted_ = (weighted_ - sum_) + newest_weight_ * x;
+        sum_ = (sum_ - oldest) + x;
         if (!std::isfinite(oldest)) [[unlikely]]
-            sums_ = sums_of(window_.runs());
-        return sums_.weighted / total_weight_;
+            std::tie(sum_, weighted_) = sums_of(window_.runs());
+        return weighted_ / total_weight_;
     }
     std::size_t period() const { return window_.capacity(); }
 
     void clear() {
         window_.clear();
-        sums_ = {};
+        sum_ = weighted_ = 0.0;
     }
     Json save() const;
     Status load(const Json& saved);
 
 private:
-    struct Sums {
-        double plain = 0.0, weighted = 0.0;
-
-        Sums with(double x, std::size_t weight) const {
-            return {plain + x, weighted + static_cast<double>(weight) * x};
+    // The plain and the weighted sum. In the header and without a reference to the window, so that the loop around
+    // it can keep everything in registers.
+    static std::pair<double, double> sums_of(std::array<std::span<const double>, 2> runs) {
+        double sum = 0.0, weighted = 0.0, weight = 0.0;
+        for (const auto run : runs) {
+            for (const double value : run) {
+                sum = value + sum;
+                weighted = ++weight * value + weighted;
+            }
         }
-    };
-    // Takes no reference to the window, which therefore can live in registers.
-    static Sums sums_of(std::array<std::span<const double>, 2> runs);
+        return {sum, weighted};
+    }
 
     Ring<double> window_;
     double newest_weight_, total_weight_;
-    Sums sums_;
+    double sum_ = 0.0, weighted_ = 0.0;
 };
 
 }  // namespace torvex
