@@ -1,6 +1,8 @@
 """Indicators as Python callers build them: their values, how they combine, and what is refused."""
 
 import inspect
+import subprocess
+import sys
 
 import numpy
 import pandas
@@ -138,6 +140,21 @@ def test_documentation():
     for owner in (torvex, torvex.Indicator, torvex.Signal, torvex.MultiIndicator, torvex.SharedMultiIndicator):
         for name in getattr(owner, "__all__", vars(owner)):
             assert getattr(owner, name).__doc__, name
+
+
+def test_the_first_calls_can_come_from_several_threads_at_once():
+    script = """
+import sys, threading, torvex
+sys.setswitchinterval(1e-6)
+start = threading.Barrier(8)
+def build():
+    start.wait()
+    torvex.rsi(torvex.close()), torvex.adx(), torvex.sar(), torvex.PaperWallet(1)
+threads = [threading.Thread(target=build) for _ in range(8)]
+for thread in threads: thread.start()
+for thread in threads: thread.join()
+"""
+    subprocess.run([sys.executable, "-c", script], env={"PYTHONPATH": ":".join(sys.path)}, timeout=20, check=True)
 
 
 # --- samples ---
