@@ -79,6 +79,7 @@ def test_against_pandas(indicator, expected):
         (lambda x: x.log(2), 1),
         (lambda x: x > 1, True),
         (lambda x: 3 < x, False),
+        (lambda x: numpy.float64(3) < x, False),
         (lambda x: x.eq(2 + 1e-12), True),
         (lambda x: x.eq(2 + 1e-12, epsilon=0), False),
         (lambda x: x.ne(3, 1), False),

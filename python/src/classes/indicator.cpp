@@ -14,6 +14,8 @@ std::string write(const AnySource& self) {
     return fill("Indicator(value={})", value ? plain(*value) : "None");
 }
 
+double numpy_priority(const AnySource&) { return 1.0; }
+
 Py_hash_t hash(PyObject* self) {
     const Shared<AnySource> handle(self);
     return static_cast<Py_hash_t>(reinterpret_cast<std::uintptr_t>(&*handle));
@@ -79,6 +81,9 @@ const ClassRow& class_row<AnySource>() {
             method<"exp", "base=...", exp_of>("`base` to the power of this; e unless a base is given."),
             method<"unstable", "", unstable>("The same values, declared stable as soon as there are any."),
         }),
+        .properties = {property<numpy_priority>(
+            "__array_priority__",
+            "Leaves operators to this class where a number of numpy stands on the left.")},
         .slots = {repr<write>(), slot<hash>(Py_tp_hash), slot<compare_operands>(Py_tp_richcompare),
                   slot<combine_operands<AddOp>>(Py_nb_add), slot<combine_operands<SubOp>>(Py_nb_subtract),
                   slot<combine_operands<MulOp>>(Py_nb_multiply),
