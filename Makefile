@@ -7,6 +7,7 @@
 PYTHON ?= /usr/bin/python3
 BUILD = build
 RUN = PYTHONPATH=$(BUILD) $(PYTHON)
+INSTALLED = $(BUILD)/installed$(subst /,-,$(PYTHON))
 
 .PHONY: demo test bench module configure
 
@@ -27,10 +28,10 @@ bench: module
 module: configure
 	cmake --build $(BUILD) --target torvex
 
-configure: $(BUILD)/installed
+configure: $(INSTALLED)
 	@cmake -S . -B $(BUILD) -G Ninja -DCMAKE_BUILD_TYPE=Release -DPYTHON=$(PYTHON) >/dev/null
 	@cmake -S . -B $(BUILD)/sanitized -G Ninja -DCMAKE_BUILD_TYPE=Sanitized -DPYTHON=$(PYTHON) >/dev/null
 
-$(BUILD)/installed: tools/install-missing
+$(INSTALLED): tools/install-missing
 	@PYTHON=$(PYTHON) tools/install-missing
 	@mkdir -p $(BUILD) && touch $@

@@ -76,6 +76,7 @@ Object<T>& object_of(PyObject* object) {
 
 template <class T>
 Ref new_object(T value, PyTypeObject* type = class_of<T>()) {
+    static_assert(std::is_nothrow_move_constructible_v<T>, "an object without its value could not be dropped");
     Ref object = Ref::owned(PyType_GenericAlloc(type, 0));
     auto* fresh = reinterpret_cast<Object<T>*>(object.get());
     new (&fresh->uses) Uses();
