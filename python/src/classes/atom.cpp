@@ -47,8 +47,7 @@ const ClassRow& class_row<Atom>() {
         .name = "Atom",
         .doc =
             "One bar of one series, as indicators are fed it.\n\n"
-            "A `Candle`, and optionally overlay values keyed by a shared `Schema` and the time at which the "
-            "bar\n"
+            "A `Candle`, and optionally overlay values keyed by a shared `Schema` and the time at which the bar\n"
             "opened, in milliseconds since the epoch. Every candle-rooted indicator's `update()` takes a bare\n"
             "`Candle` or an `Atom`.",
         .constructor = constructor<"candle=None, overlays=None, time=None", make>(),

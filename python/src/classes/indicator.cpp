@@ -31,7 +31,8 @@ const ClassRow& class_row<AnySource>() {
             "A streaming indicator with real values.\n\n"
             "Feed it one sample a bar with `update()`, or a whole series with `feed()`. Indicators combine with each\n"
             "other and with numbers into new ones: `(close() - sma(close(), 20)) / stddev(close(), 20) > 2`. A handle\n"
-            "is never changed by what is built from it.",
+            "is never changed by what is built from it.\n\n"
+            "`update()` and `feed()` go on where the last call ended; `reset()` starts anew.",
         .methods = handle_methods<AnySource>({
             method<"update", "sample", update>(
                 "Step by one sample; returns its value, or None while there is none."),

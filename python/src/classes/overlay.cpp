@@ -90,8 +90,7 @@ const ClassRow& class_row<OverlayInfo>() {
         .name = "OverlayInfo",
         .doc =
             "One bar's extra values, bound to a `Schema`.\n\n"
-            "`values` has one entry for each column of the schema: a float, bool or str as the column "
-            "declares, or\n"
+            "`values` has one entry for each column of the schema: a float, bool or str as the column declares, or\n"
             "None where the column has no value on this bar.",
         .constructor = constructor<"schema, values", make>(),
         .methods = {method<"get", "index", get>("The value at a position, or None."),

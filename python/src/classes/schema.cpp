@@ -148,8 +148,7 @@ const ClassRow& class_row<OpenSchema>() {
         .name = "SchemaBuilder",
         .doc =
             "Collects typed columns and freezes them into a `Schema`.\n\n"
-            "Adding a column again gives its position and changes nothing. `add()` is `add_real()` under the "
-            "name\n"
+            "Adding a column again gives its position and changes nothing. `add()` is `add_real()` under the name\n"
             "that older callers use.",
         .constructor = constructor<"", make_builder>(),
         .methods =

@@ -95,10 +95,8 @@ const ClassRow& class_row<Selector>() {
         .name = "Selector",
         .doc =
             "Names which entry of a `Snapshot` is meant.\n\n"
-            "A part that is left out matches anything; the empty selector stands for a pick without a query. "
-            "Where\n"
-            "a selector is expected, a str (the symbol), a `Frequency` (the stream) or a (symbol, stream) "
-            "pair\n"
+            "A part that is left out matches anything; the empty selector stands for a pick without a query. Where\n"
+            "a selector is expected, a str (the symbol), a `Frequency` (the stream) or a (symbol, stream) pair\n"
             "serves as well.",
         .constructor = constructor<"symbol=None, stream=None", make>(),
         .methods = {method<"is_empty", "", is_empty>("Whether both parts are left out."),

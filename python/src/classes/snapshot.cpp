@@ -43,12 +43,11 @@ std::size_t size(const Snapshot& snapshot) { return snapshot.size(); }
 std::optional<Atom> sole_atom(const Snapshot& snapshot) {
     const auto sole = snapshot.sole_atom();
     if (!sole) {
-        raise(PyExc_ValueError, fill("sole_atom: this snapshot carries {} priceable series, so there is no "
-                                     "single one to unpack. Name "
-                                     "the one you want with `pick(symbol)`, or use `any_atom()` if any entry "
-                                     "will do (calendar reads, "
-                                     "which only touch the shared timestamp).",
-                                     sole.error()));
+        raise(PyExc_ValueError,
+              fill("sole_atom: this snapshot carries {} priceable series, so there is no single one to unpack. "
+                   "Name the one you want with `pick(symbol)`, or use `any_atom()` if any entry will do "
+                   "(calendar reads, which only touch the shared timestamp).",
+                   sole.error()));
     }
     return found(*sole);
 }
@@ -88,8 +87,7 @@ Atom extract_atom(PyObject* sample) {
     if (is_instance<Candle>(sample)) return {*Shared<Candle>(sample), {}, {}};
     raise(PyExc_TypeError,
           "this indicator consumes candles; pass a Candle. (For a value-series indicator, root it at "
-          "identity() and "
-          "pass a float.)");
+          "identity() and pass a float.)");
 }
 
 Snapshot extract_snapshot(PyObject* sample, const SharedSymbol& shared) {
@@ -128,8 +126,7 @@ const ClassRow& class_row<Snapshot>() {
         .name = "Snapshot",
         .doc =
             "One bar of several assets: an ordered map from (symbol, stream) tags to atoms.\n\n"
-            "A strategy or a cross-asset indicator is fed one `Snapshot` a bar, and `pick()` takes one asset "
-            "out\n"
+            "A strategy or a cross-asset indicator is fed one `Snapshot` a bar, and `pick()` takes one asset out\n"
             "of it by `Selector`. Unlike a dict it keeps entries with the same tags: `push` adds one, while\n"
             "`snap[key] = atom` puts one in place of all that the key matches.",
         .constructor = constructor<"mapping=None", make>(),

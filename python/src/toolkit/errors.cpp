@@ -22,29 +22,22 @@ constexpr ErrorClassRow kErrorClasses[] = {
     {"torvex.TorvexError",
      "Base class for every error condition torvex raises.\n\n"
      "Subclasses `ValueError`, so existing `except ValueError` handlers are unaffected. Catch this to mean "
-     "\"torvex "
-     "refused something\" without caring which layer did."},
+     "\"torvex refused something\" without caring which layer did."},
     {"torvex.SpecError",
      "A strategy or cost document that parses but cannot be used.\n\n"
      "Raised by `load_spec`, `optimize`, and every `run`/`evaluate` that builds a document first: an unknown "
-     "`!get` "
-     "column, a slot handed the wrong type, `!portfolio_book` outside a portfolio. The message carries the "
-     "spec layer's "
-     "`!tag > ` breadcrumb, so the path to the offending node is in the text."},
+     "`!get` column, a slot handed the wrong type, `!portfolio_book` outside a portfolio. The message carries "
+     "the spec layer's `!tag > ` breadcrumb, so the path to the offending node is in the text."},
     {"torvex.WalletError",
      "An order or account operation the wallet refused.\n\n"
      "Insufficient funds, a short on a spot account, a debit that would take the balance negative, or a live "
-     "venue's "
-     "REST failure. Distinct from `SpecError` because it is a property of the account at this moment, not of "
-     "the "
-     "strategy — the same order may well succeed on the next bar."},
+     "venue's REST failure. Distinct from `SpecError` because it is a property of the account at this moment, "
+     "not of the strategy — the same order may well succeed on the next bar."},
     {"torvex.FetchError",
      "A data provider would not serve the request.\n\n"
      "An unknown symbol, a cadence the venue does not publish, a rate limit, a transport failure. Raised only "
-     "once the "
-     "provider has been consulted; a malformed `since=` string is a plain `ValueError`, since torvex rejects "
-     "that "
-     "before any request goes out."},
+     "once the provider has been consulted; a malformed `since=` string is a plain `ValueError`, since torvex "
+     "rejects that before any request goes out."},
 };
 
 PyObject* panic_class() {
