@@ -4,12 +4,8 @@ namespace torvex::python {
 
 AnySource coerce_operand(PyObject* value) {
     if (is_instance<AnySource>(value)) return *Shared<AnySource>(value);
-    const double number = PyFloat_AsDouble(value);
-    if (number == -1.0 && PyErr_Occurred()) {
-        discard_exception();
-        raise(PyExc_TypeError, "expected a torvex Indicator or a number");
-    }
-    return number;
+    if (const auto number = converted<double>(value)) return *number;
+    raise(PyExc_TypeError, "expected a torvex Indicator or a number");
 }
 
 template <>
@@ -22,12 +18,8 @@ Snapshot extract_sample<Snapshot>(PyObject* sample) {
 }
 template <>
 double extract_sample<double>(PyObject* sample) {
-    const double value = PyFloat_AsDouble(sample);
-    if (value == -1.0 && PyErr_Occurred()) {
-        discard_exception();
-        raise(PyExc_TypeError, "this indicator consumes a value stream; pass a float");
-    }
-    return value;
+    if (const auto value = converted<double>(sample)) return *value;
+    raise(PyExc_TypeError, "this indicator consumes a value stream; pass a float");
 }
 
 double take_base(Arguments& arguments, std::string_view function) {

@@ -60,14 +60,7 @@ AnySource component(const AnySharedMulti& self, Arguments& arguments) {
     return line_called(self, arguments.take<std::string_view>());
 }
 
-std::string_view name_of(PyObject* key) {
-    try {
-        return text_of(key);
-    } catch (const PythonError&) {
-        note_argument("name");
-        throw;
-    }
-}
+std::string_view name_of(PyObject* key) { return argument_as<std::string_view>(key, "name"); }
 PyObject* get_item(PyObject* self, PyObject* key) {
     return to_python(line_called(*Shared<AnySharedMulti>(self), name_of(key))).release();
 }

@@ -11,12 +11,9 @@ bool is_numpy_bool(PyObject* value) {
 
 std::optional<OverlayValue> value_of(PyObject* value, OverlayType type) {
     switch (type) {
-        case OverlayType::Real: {
+        case OverlayType::Real:
             if (PyBool_Check(value)) return {};  // it would pass for a number
-            const double real = PyFloat_AsDouble(value);
-            if (real == -1.0 && PyErr_Occurred()) return discard_exception(), std::nullopt;
-            return real;
-        }
+            return converted<double>(value);
         case OverlayType::Bool:
             if (!PyBool_Check(value) && !is_numpy_bool(value)) return {};
             return checked(PyObject_IsTrue(value)) == 1;

@@ -59,13 +59,7 @@ Py_hash_t hash(PyObject* self) {
 
 // The text of a str that can be written as UTF-8; other objects are no key.
 std::string_view key_text(PyObject* value) {
-    if (is_text(value)) {
-        try {
-            return text_of(value);
-        } catch (const PythonError&) {
-            discard_exception();
-        }
-    }
+    if (const auto text = converted<std::string_view>(value)) return *text;
     raise(PyExc_TypeError, kWrongKey);
 }
 

@@ -35,8 +35,9 @@ Adapter column_of(PyObject* handle, std::string_view name) {
 
 std::vector<OverlayColumns::Column> read_columns(PyObject* overlays) {
     if (is_text(overlays)) {
-        raise(PyExc_TypeError,
-              "overlay documents cannot be read yet; pass `overlays` as a dict of {name: Indicator|Signal|StrSource}");
+        raise(
+            PyExc_TypeError,
+            "overlay documents cannot be read yet; pass `overlays` as a dict of {name: Indicator|Signal|StrSource}");
     }
     if (!PyDict_Check(overlays)) {
         raise(PyExc_TypeError,
@@ -55,16 +56,10 @@ std::vector<OverlayColumns::Column> read_columns(PyObject* overlays) {
 // --- the series -------------------------------------------------------------------------------------------
 
 std::vector<Ref> read_series(PyObject* series) {
-    Ref iterator;
-    try {
-        iterator = Ref::owned(PyObject_GetIter(series));
-    } catch (const PythonError&) {
-        discard_exception();
-        raise(PyExc_TypeError, "`series` must be a sequence of Atom or Snapshot");
-    }
+    const Ref iterator = iterator_over(series);
+    if (!iterator) raise(PyExc_TypeError, "`series` must be a sequence of Atom or Snapshot");
     std::vector<Ref> items;
-    while (PyObject* item = PyIter_Next(iterator.get())) items.push_back(Ref::owned(item));
-    if (PyErr_Occurred()) throw PythonError();
+    while (Ref item = next_item(iterator)) items.push_back(std::move(item));
     return items;
 }
 

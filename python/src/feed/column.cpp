@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/text.h"
+#include "toolkit/convert.h"
 
 namespace torvex::python {
 namespace {
@@ -36,24 +37,14 @@ std::optional<Buffer> float_buffer_of(PyObject* object, const char* method) {
 }
 
 std::vector<double> read_numbers(PyObject* values, std::string_view name) {
-    Ref iterator;
-    try {
-        iterator = Ref::owned(PyObject_GetIter(values));
-    } catch (const PythonError&) {
-        discard_exception();
-        raise_not_numbers(name);
-    }
+    const Ref iterator = iterator_over(values);
+    if (!iterator) raise_not_numbers(name);
     std::vector<double> numbers;
-    while (PyObject* next = PyIter_Next(iterator.get())) {
-        const Ref item = Ref::owned(next);
-        const double number = PyFloat_AsDouble(item.get());
-        if (number == -1.0 && PyErr_Occurred()) {
-            discard_exception();
-            raise_not_numbers(name);
-        }
-        numbers.push_back(number);
+    while (const Ref item = next_item(iterator)) {
+        const auto number = converted<double>(item.get());
+        if (!number) raise_not_numbers(name);
+        numbers.push_back(*number);
     }
-    if (PyErr_Occurred()) throw PythonError();
     return numbers;
 }
 

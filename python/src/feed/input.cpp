@@ -88,11 +88,8 @@ Bars CandleColumns::slice(std::size_t at, std::size_t count) {
 Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {}
 
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
-    Ref iterator;
-    try {
-        iterator = Ref::owned(PyObject_GetIter(data));
-    } catch (const PythonError&) {
-        discard_exception();
+    const Ref iterator = iterator_over(data);
+    if (!iterator) {
         raise(PyExc_TypeError, "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values");
     }
     std::unordered_map<std::string, Symbol> symbols;
@@ -100,10 +97,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
         return symbols.try_emplace(symbol.str(), symbol).first->second;
     };
     std::vector<Snapshot> snapshots;
-    while (PyObject* next = PyIter_Next(iterator.get())) {
-        snapshots.push_back(extract_snapshot(Ref::owned(next).get(), shared));
-    }
-    if (PyErr_Occurred()) throw PythonError();
+    while (const Ref item = next_item(iterator)) snapshots.push_back(extract_snapshot(item.get(), shared));
     return snapshots;
 }
 

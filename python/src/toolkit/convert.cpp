@@ -44,6 +44,12 @@ std::int64_t From<std::int64_t>::convert(PyObject* object) {
     return value;
 }
 
+Ref iterator_over(PyObject* object) {
+    PyObject* iterator = PyObject_GetIter(object);
+    if (!iterator) return discard_exception(), Ref();
+    return Ref::owned(iterator);
+}
+
 Ref next_item(const Ref& iterator) {
     PyObject* item = PyIter_Next(iterator.get());
     if (!item) return PyErr_Occurred() ? throw PythonError() : Ref();

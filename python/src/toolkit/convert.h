@@ -40,6 +40,17 @@ T argument_as(PyObject* object, std::string_view name) {
     }
 }
 
+// What an object can be read as, or nothing, for callers with an error of their own.
+template <class T>
+std::optional<T> converted(PyObject* object) {
+    try {
+        return From<T>::convert(object);
+    } catch (const PythonError&) {
+        discard_exception();
+        return std::nullopt;
+    }
+}
+
 template <>
 struct From<double> {
     static double convert(PyObject* object);
@@ -65,6 +76,8 @@ struct From<std::optional<T>> {
     }
 };
 
+// An iterator over an object; null for one that cannot be iterated.
+Ref iterator_over(PyObject* object);
 // The next of the items that an iterator gives; null after the last.
 Ref next_item(const Ref& iterator);
 

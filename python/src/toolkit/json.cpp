@@ -9,22 +9,6 @@ namespace {
 // No document nests as deeply, and every walk over the value can bear it.
 constexpr int kDeepest = 256;
 
-template <class T>
-std::optional<T> converted(PyObject* object) {
-    try {
-        return From<T>::convert(object);
-    } catch (const PythonError&) {
-        discard_exception();
-        return std::nullopt;
-    }
-}
-
-Ref iterator_over(PyObject* object) {
-    PyObject* iterator = PyObject_GetIter(object);
-    if (!iterator) return discard_exception(), Ref();
-    return Ref::owned(iterator);
-}
-
 Json json_of(PyObject* object, int levels);
 
 Json object_of_dict(PyObject* dict, int levels) {

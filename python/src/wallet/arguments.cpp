@@ -26,12 +26,8 @@ Side parse_side(std::string_view text) {
 
 Size coerce_size(PyObject* value) {
     if (is_instance<Size>(value)) return *Shared<Size>(value);
-    try {
-        return Size::units(From<double>::convert(value));
-    } catch (const PythonError&) {
-        discard_exception();
-        raise(PyExc_TypeError, "size must be a number of units or a Size");
-    }
+    if (const auto units = converted<double>(value)) return Size::units(*units);
+    raise(PyExc_TypeError, "size must be a number of units or a Size");
 }
 
 }  // namespace torvex::python
