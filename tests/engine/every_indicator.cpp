@@ -15,9 +15,12 @@ std::vector<Atom> test_bars() {
     double price = 100.0;
     for (std::size_t i = 0; i < kBars; ++i) {
         const double open = price;
-        if (i % 11 != 0) price += step(random);
+        // Around the bar on which states are saved nothing moves or trades, and windows come to hold only zeros.
+        const bool is_still = i + 10 > kHalf && i < kHalf + 10;
+        if (i % 11 != 0 && !is_still) price += step(random);
         const double high = std::max(open, price) + 0.3, low = std::min(open, price) - 0.2;
         std::optional<Candle> candle = Candle{open, high, low, price, volume(random)};
+        if (is_still) candle = Candle{price, price, price, price, 0.0};
         if (i % 37 == 20) candle.reset();
         bars.push_back({candle, {}, Timestamp{static_cast<std::int64_t>(i) * 7'200'000}});
     }
@@ -82,15 +85,14 @@ TEST_P(EveryIndicator, GivesTheSameBitsInSlices) {
     });
 }
 
-TEST_P(EveryIndicator, HasItsFirstValueNoSoonerThanItsWarmUpSays) {
+TEST_P(EveryIndicator, HasItsFirstValueWhenItsReadinessSays) {
     const auto bars = test_bars();
     with_chain(GetParam(), [&]<class T>(Chain<Atom, T>& chain) {
-        const std::uint64_t warm_up = chain->readiness().warm_up_bars;
-        std::size_t bar = 0;
-        for (; bar + 1 < warm_up; ++bar) EXPECT_FALSE(chain->update(bars[bar])) << "on bar " << bar;
-        bool ready = false;
-        for (; bar < bars.size() && !ready; ++bar) ready = bool(chain->update(bars[bar]));
-        EXPECT_TRUE(ready);
+        const std::size_t warm_up = std::max<std::size_t>(chain->readiness().warm_up_bars, 1);
+        std::size_t updates = 1;
+        while (!chain->update(bars.at(updates - 1))) ++updates;
+        EXPECT_TRUE(GetParam().waits ? updates >= warm_up : updates == warm_up)
+            << "after " << updates << " updates, not " << warm_up;
     });
 }
 

@@ -22,7 +22,10 @@ using TestedChain =
 struct IndicatorRow {
     const char* name;
     std::function<TestedChain()> build;
+    bool waits = false;
 };
+inline constexpr bool waits_for_data = true;  // the first value may come later than the readiness says
+inline void PrintTo(const IndicatorRow& row, std::ostream* out) { *out << row.name; }
 
 class EveryIndicator : public testing::TestWithParam<IndicatorRow> {};
 

@@ -17,11 +17,10 @@ Chain<Atom, T> over_built(Chain<Atom, Candle> builder, Chain<Atom, T> inner) {
 
 const IndicatorRow bar_builders[] = {
     {"resample", [] { return over(Resample(4), bars()); }},
-    {"volume_bars", [] { return over(Accumulate<VolumeMeasure>(90.0), bars()); }},
-    {"dollar_bars", [] { return over(Accumulate<DollarMeasure>(9000.0), bars()); }},
+    {"volume_bars", [] { return over(Accumulate<VolumeMeasure>(90.0), bars()); }, waits_for_data},
+    {"dollar_bars", [] { return over(Accumulate<DollarMeasure>(9000.0), bars()); }, waits_for_data},
     {"chain_over_built_bars", [] { return over_built(over(Resample(4), bars()), over(Ema(5), close())); }},
-    {"latch",
-     [] { return over(Latch<double>(), over_built(over(Accumulate<VolumeMeasure>(90.0), bars()), close())); }},
+    {"latch", [] { return over(Latch<double>(), over_built(over(Resample(4), bars()), close())); }},
 };
 INSTANTIATE_TEST_SUITE_P(BarBuilders, EveryIndicator, testing::ValuesIn(bar_builders), row_name);
 
@@ -62,8 +61,8 @@ TEST(Accumulate, ClosesABarWhenItsMeasureReachesTheThreshold) {
     EXPECT_EQ(built(Accumulate<DollarMeasure>(1000), {volume(100), volume(50), std::nullopt, volume(50)}),
               (Outputs{"10 11 9 10 100", "-", "-", "10 11 9 10 100"}));
     // A volume that measures nothing still widens the bar.
-    EXPECT_EQ(built(Accumulate<VolumeMeasure>(100), {volume(60), Candle{10, 15, 5, 10, -20}, volume(60)}),
-              (Outputs{"-", "-", "10 15 5 10 100"}));
+    EXPECT_EQ(built(Accumulate<VolumeMeasure>(100), {volume(60), Candle{10, 15, 5, 10, -20}, volume(40)}),
+              (Outputs{"-", "-", "10 15 5 10 80"}));
     EXPECT_EQ(built(Accumulate<VolumeMeasure>(100), {volume(nan), volume(100), volume(100)}),
               (Outputs{"-", "10 11 9 10 NaN", "10 11 9 10 100"}));
     EXPECT_THROW(Accumulate<VolumeMeasure>(0.0), InvariantFailure);

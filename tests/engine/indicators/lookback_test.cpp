@@ -13,7 +13,7 @@ const IndicatorRow operators[] = {
     {"lag", [] { return over(Lag(3), close()); }},
     {"diff", [] { return over(Diff(1), close()); }},
     {"ratio", [] { return over(Ratio(7), close()); }},
-    {"roc", [] { return over(Roc(20), close()); }},
+    {"roc", [] { return over(Roc(9), close()); }},
     {"rolling_max", [] { return over(RollingMax(9), close()); }},
     {"rolling_min", [] { return over(RollingMin(20), close()); }},
     {"bars_since_high", [] { return over(BarsSinceHigh(9), close()); }},

@@ -35,7 +35,7 @@ const IndicatorRow signals[] = {
     {"became_false", [] { return over(BecameFalse{}, is_rising()); }},
     {"not", [] { return over(Not{}, is_rising()); }},
     {"every", [] { return over<Atom>(make_operator(Every(7))); }},
-    {"bars_since", [] { return over(BarsSince{}, is_rising()); }},
+    {"bars_since", [] { return over(BarsSince{}, is_rising()); }, waits_for_data},
     {"if_else", [] { return over(IfElse{}, is_rising(), over(Ema(20), close()), over(Lag(1), close())); }},
     {"match", match_direction},
     {"unstable", [] { return Chain<Atom, double>(Unstable(over(Ema(20), close()))); }},
