@@ -66,5 +66,22 @@ TEST_P(BadBar, CostsTheBarsItReaches) {
 INSTANTIATE_TEST_SUITE_P(Indicators, BadBar, testing::ValuesIn(rows),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// Totals and prices that are not finite have been saved as null.
+TEST(SavedAsNull, StartsAfresh) {
+    const struct {
+        Chain<Candle, double> chain;
+        const char* state;
+    } rows[] = {
+        {over(Ad{}, each_bar()), R"({"cumulative":null})"},
+        {over(*Sar::with(0.5, 1.0), each_bar()),
+         R"({"step":0.5,"max":1.0,"bars":2,"is_long":true,"af":0.5,"ep":null,"sar":9,"prev_high":9,"prev_low":9})"},
+    };
+    for (const auto& [fresh, state] : rows) {
+        Chain<Candle, double> resumed = fresh;
+        ASSERT_TRUE(resumed->load_state(*parse_json(state)));
+        for (const Candle& bar : sample_bars) EXPECT_EQ(resumed->update(bar), fresh->update(bar)) << state;
+    }
+}
+
 }  // namespace
 }  // namespace torvex

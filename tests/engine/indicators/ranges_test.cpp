@@ -48,6 +48,19 @@ TEST(Adx, SharesOutTheMovement) {
                                                 49.21975398, 43.88817609, 30.18848217});
 }
 
+TEST(Dmi, CountsTheLargerMovementOfABarAlone) {
+    const Candle before{9, 10, 8, 9, 1};
+    const struct {
+        double high, low;  // the close stays where it was, so the true range is what is between them
+        double plus, minus;
+    } rows[] = {{13, 7, 50, 0}, {11, 3, 0, 62.5}, {12, 6, 0, 0}, {9.5, 8.5, 0, 0}};
+    for (const auto& [high, low, plus, minus] : rows) {
+        const auto dmi = make_operator(Dmi(1));
+        dmi->push(before);
+        EXPECT_EQ(dmi->push(Candle{9, high, low, 9, 1})->value, (std::array{plus, minus, 0.0, 0.0})) << high;
+    }
+}
+
 TEST(Adx, RepeatsItsRecordOnABarWithoutACandle) {
     Chain<Atom, Lines> dmi = over(Dmi(1), bars()), chain = adx(bars(), 1);
     for (const Candle& bar : {Candle{9, 10, 8, 9, 1}, Candle{9, 12, 9, 11, 1}}) {
@@ -68,6 +81,10 @@ TEST(Sar, FollowsTheTrendAndTurnsWhenItIsTouched) {
         outputs_of(*Sar::with(0.5, 1.0))({high_low(10, 8), high_low(12, 9), high_low(13, 11), high_low(12, 9.5),
                                           high_low(11, 9.5), high_low(11, 9), high_low(11.5, 10)}),
         "- 8 10 9 13 12 9");
+    EXPECT_EQ(outputs_of(*Sar::with(0.5, 0.5))(
+                  {high_low(8, 8), high_low(10, 10), high_low(10.5, 10.5), high_low(11, 11)}),
+              "- 8 9 9.75")
+        << "comes no closer than the maximum";
     EXPECT_EQ(outputs_of(*Sar::with(0.5, 1.0))({high_low(10, 8), high_low(10.5, 7)}), "- 10") << "starts short";
     EXPECT_EQ(outputs_of(*Sar::with(0.5, 1.0))({high_low(10, 8), high_low(11, 7)}), "- 8") << "starts long";
 }
@@ -94,6 +111,10 @@ TEST(RangeVolatility, IsZeroExactlyWhenEveryTermIs) {
     EXPECT_EQ(outputs_of(Parkinson(2))({wild, high_low(1.1, 1), flat, flat}).substr(0, 2), "- ");
     EXPECT_TRUE(outputs_of(Parkinson(2))({wild, high_low(1.1, 1), flat, flat}).ends_with(" 0"));
     EXPECT_FALSE(outputs_of(Parkinson(2))({wild, calm, flat}).ends_with(" 0")) << "the calm bar still counts";
+}
+
+TEST(RangeVolatility, IsZeroForABarThatContradictsItself) {
+    EXPECT_EQ(outputs_of(GarmanKlass(1))({Candle{5, 6, 6, 7, 1}}), "0");
 }
 
 TEST(RangeVolatility, ClearsItsValueOnABarWithoutACandle) {

@@ -80,6 +80,10 @@ const Reference references[] = {
      {-0.44651741293532304, 0.027837259100642185, 0.2917448405253286, 0.38984881209503197}},
 };
 
+double last_value(std::string_view name, const Pairs& pairs) {
+    return *values_over_pairs(std::ranges::find(references, name, &Reference::name)->chain, pairs).back();
+}
+
 TEST(Statistics, AgreeWithPandas) {
     for (const Reference& reference : references) {
         const auto values = values_over_pairs(reference.chain, eight_pairs);
@@ -113,10 +117,16 @@ TEST(Statistics, FindNothingInFlatWindows) {
         {"kurtosis", 0.0},        {"median", 0.1},         {"covariance", 0.0},
         {"percentile_rank", 1.0}, {"variance_ratio", 1.0}, {"slope", 0.0},
         {"correlation", 0.0},     {"beta", 0.0},           {"r2", 0.0}};
-    for (const auto& [name, expected] : flat) {
-        const auto* reference = std::ranges::find(references, std::string_view(name), &Reference::name);
-        EXPECT_EQ(values_over_pairs(reference->chain, pairs).back(), MaybeReal(expected)) << name;
+    for (const auto& [name, expected] : flat) EXPECT_EQ(last_value(name, pairs), expected) << name;
+}
+
+TEST(Statistics, DivideByNoVarianceThatIsNoise) {
+    const double hair = 1e-8;
+    const Pairs pairs{{0.1, 0.7}, {0.1 + hair, 0.7 + hair}, {0.1, 0.7}, {0.1, 0.7}, {0.1 + hair, 0.7 + hair}};
+    for (const char* name : {"zscore", "skewness", "kurtosis", "correlation", "beta", "r2"}) {
+        EXPECT_EQ(last_value(name, pairs), 0.0) << name;
     }
+    EXPECT_EQ(last_value("variance_ratio", pairs), 1.0);
 }
 
 TEST(LinReg, MeasuresTimeInBarsAndNotInValues) {

@@ -47,6 +47,7 @@ TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
         {"a top-up without cash leaves the holding", 5, 0, 0, Side::buy, twice, 5, no_funds},
         {"a top-up smaller than its commission too", 5, 2, 5, Side::buy, twice, 5, no_funds},
         {"an all-in order turns a short round", -5, 1000, 0.001, Side::buy, all, 4.99001},
+        {"a short that it could not buy back stays whole", -5, 300, 0, Side::buy, cash, -5, no_funds},
         {"a share of no cash is none", 0, 0, 0, Side::buy, cash, 0},
         {"a short is bought back as far as the cash goes", -5, 100, 0, Side::sell, cash, -4},
     };

@@ -24,13 +24,13 @@ TEST(SettlePosition, TakesOneIdAndTwoWhereItIsRefused) {
 
 TEST(SettlePending, SellsFirstAndSizesBeforeTheFirstFill) {
     PaperWallet wallet(1000);
-    hold(wallet, btc, 10, 100);
-    wallet.update(eth, flat(50));
+    hold(wallet, eth, 10, 100);
+    wallet.update(btc, flat(50));
     wallet.set_limit(btc, Side::sell, Size::units(1), 150);
     wallet.set_limit(eth, Side::sell, Size::units(1), 150);
-    wallet.set(eth, Side::buy, Size::value_fraction(0.5));
     wallet.set(btc, Side::buy, Size::value_fraction(0.5));
-    EXPECT_EQ(told(wallet.settle_pending()), "sell 5 BTC at 100, market 5; buy 10 ETH at 50, market 6");
+    wallet.set(eth, Side::buy, Size::value_fraction(0.5));
+    EXPECT_EQ(told(wallet.settle_pending()), "sell 5 ETH at 100, market 5; buy 10 BTC at 50, market 6");
     EXPECT_EQ(told(wallet.settle_pending()), "");
     EXPECT_EQ(next_id(wallet), 7);
     EXPECT_TRUE(wallet.snapshot_state()["limits"].object()->empty())

@@ -90,8 +90,8 @@ TEST(Retention, BoundsTheLogs) {
     wallet.set_retention(2);
     for (int i = 0; i < 4; ++i) wallet.close(btc);
     EXPECT_EQ(refusals(wallet), fill("BTC 2 market: {}; BTC 3 market: {}", no_price, no_price));
-    wallet.close(btc);
-    EXPECT_EQ(refusals(wallet), fill("BTC 4 market: {}", no_price));
+    for (int i = 0; i < 2; ++i) wallet.close(btc);  // drops those that were taken
+    EXPECT_EQ(refusals(wallet), fill("BTC 4 market: {}; BTC 5 market: {}", no_price, no_price));
 }
 
 TEST(Reset, StartsAgainUnderTheSameSettingsAndCosts) {
