@@ -59,12 +59,14 @@ Functions functions_in_order() {
     Functions ordered;
     for (std::string_view names = kFunctionOrder; !names.empty();) {
         const auto end = std::min(names.find(' '), names.size());
-        const auto function = by_name.extract(names.substr(0, end));
-        ensure(!function.empty(), "a function of the order is in no family");
+        const std::string_view name = names.substr(0, end);
+        const auto function = by_name.extract(name);
+        if (function.empty())
+            throw InvariantFailure(fill("kFunctionOrder names {}, which is in no family", name));
         ordered.push_back(function.mapped());
         names.remove_prefix(std::min(end + 1, names.size()));
     }
-    ensure(by_name.empty(), "a function of a family has no place in the order");
+    if (!by_name.empty()) throw InvariantFailure(fill("{} is not in kFunctionOrder", by_name.begin()->first));
     return ordered;
 }
 
