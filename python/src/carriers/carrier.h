@@ -2,6 +2,7 @@
 // number or a snapshot. A handle may also hold a constant, which takes the root of what it is combined with.
 #pragma once
 
+#include "runtime/atom_over_candle.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/constant.h"
 #include "runtime/leaves/identity.h"
@@ -51,38 +52,6 @@ auto with_chain(Carrier<Out, Constant...> carrier, auto action) {
 
 // The root that all operands can share, or a TypeError. Constants alone are read as atoms.
 Root common_root(std::initializer_list<Root> operands);
-
-// Runs a chain over candles on the candles of atoms. An atom without one does not step it, and gives nothing.
-template <class Out>
-class AtomOverCandle final : public Cloned<AtomOverCandle<Out>, Atom, Out> {
-public:
-    explicit AtomOverCandle(Chain<Candle, Out> inner)
-        : Cloned<AtomOverCandle, Atom, Out>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
-
-    Maybe<Out> update(const Atom& atom) override {
-        return last_ = atom.candle ? inner_->update(*atom.candle) : Maybe<Out>();
-    }
-    Slice<Out> update_slice(std::span<const Atom> atoms, Maybe<Out>* room) override {
-        if (atoms.empty() || !std::ranges::all_of(atoms, &Atom::is_priceable)) {
-            return DynIndicator<Atom, Out>::update_slice(atoms, room);
-        }
-        const Slice<Out> outputs =
-            inner_->update_slice(Bars(&*atoms[0].candle, sizeof(Atom), atoms.size()), room);
-        last_ = outputs.back();
-        return outputs;
-    }
-    Maybe<Out> value() const override { return last_; }
-    Readiness readiness() const override { return inner_->readiness(); }
-    void reset() override {
-        inner_->reset();
-        last_ = {};
-    }
-    void join_run(RunCells& cells) override { inner_->join_run(cells); }
-
-private:
-    Chain<Candle, Out> inner_;
-    Maybe<Out> last_{};
-};
 
 // The chain of an operand under a root that common_root gave.
 template <class In, class Out, class... Constant>

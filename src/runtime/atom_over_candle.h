@@ -1,0 +1,40 @@
+// A chain over candles, run on the candles of atoms. An atom without one does not step it, and gives nothing.
+// It keeps no saved state.
+#pragma once
+
+#include "runtime/chain.h"
+
+namespace torvex {
+
+template <class Out>
+class AtomOverCandle final : public Cloned<AtomOverCandle<Out>, Atom, Out> {
+public:
+    explicit AtomOverCandle(Chain<Candle, Out> inner)
+        : Cloned<AtomOverCandle, Atom, Out>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
+
+    Maybe<Out> update(const Atom& atom) override {
+        return last_ = atom.candle ? inner_->update(*atom.candle) : Maybe<Out>();
+    }
+    Slice<Out> update_slice(std::span<const Atom> atoms, Maybe<Out>* room) override {
+        if (atoms.empty() || !std::ranges::all_of(atoms, &Atom::is_priceable)) {
+            return DynIndicator<Atom, Out>::update_slice(atoms, room);
+        }
+        const Slice<Out> outputs =
+            inner_->update_slice(Bars(&*atoms[0].candle, sizeof(Atom), atoms.size()), room);
+        last_ = outputs.back();
+        return outputs;
+    }
+    Maybe<Out> value() const override { return last_; }
+    Readiness readiness() const override { return inner_->readiness(); }
+    void reset() override {
+        inner_->reset();
+        last_ = {};
+    }
+    void join_run(RunCells& cells) override { inner_->join_run(cells); }
+
+private:
+    Chain<Candle, Out> inner_;
+    Maybe<Out> last_{};
+};
+
+}  // namespace torvex
