@@ -2,7 +2,7 @@
 // advances only when a candle is complete. On the bars in between there is no value.
 #pragma once
 
-#include "runtime/chain.h"
+#include "runtime/component.h"
 #include "snapshot/snapshot.h"
 
 namespace torvex {
@@ -13,7 +13,11 @@ public:
     CandleOver(Chain<In, Candle> outer, Chain<In, Out> inner)
         : Cloned<CandleOver, In, Out>(Shape::over({outer->shape(), inner->shape()})),
           outer_(std::move(outer)),
-          inner_(std::move(inner)) {}
+          inner_(std::move(inner)) {
+        // The lines of a shared indicator advance together, and the inner ones not on every bar.
+        RunCells cells;
+        inner_->join_run(cells);
+    }
 
     Maybe<Out> update(const In& input) override {
         built_.clear();

@@ -2,6 +2,8 @@
 #include "indicators/accumulate.h"
 #include "indicators/ema.h"
 #include "indicators/latch.h"
+#include "indicators/macd.h"
+#include "indicators/ops/arithmetic.h"
 #include "indicators/resample.h"
 #include "indicators/sma.h"
 #include "runtime/candle_over.h"
@@ -108,6 +110,18 @@ TEST(CandleOver, AdvancesItsInnerChainOnBuiltBarsOnly) {
               (Outputs{"-", "-", "-", "-", "3", "-"}));
     EXPECT_FALSE(chain->value());
     EXPECT_EQ(chain->readiness().warm_up_bars, 3u);
+}
+
+TEST(CandleOver, ReadsSharedLinesOnItsOwnBars) {
+    const auto macd = over(Macd(2, 5, 3), close());
+    const Chain<Atom, double> alone = over(Component{0}, macd),
+                              shared = SharedComponent<Atom>(std::make_shared<SharedCell<Atom>>(macd), 0);
+    const auto both = [](const Chain<Atom, double>& line) {
+        return over(SubOp(), line, over_built(over(Resample(2), bars()), line));
+    };
+    const auto bar = [](double close) { return Candle{close, close, close, close, 1}; };
+    const Bars series{bar(1), bar(2), bar(4), bar(3), bar(5), bar(7)};
+    EXPECT_EQ(outputs(both(shared), series), outputs(both(alone), series));
 }
 
 TEST(CandleOver, BuiltBarsHaveNeitherTimeNorTags) {
