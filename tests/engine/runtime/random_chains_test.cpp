@@ -1,0 +1,380 @@
+// Chains pass on values that are lent, in slices and in nodes that copies share. Whatever a chain is made of, and
+// however it is run, it must give the same.
+#include <random>
+
+#include "every_indicator.h"
+#include "indicators/accumulate.h"
+#include "indicators/adx.h"
+#include "indicators/bands.h"
+#include "indicators/bars_since.h"
+#include "indicators/calendar.h"
+#include "indicators/crossing.h"
+#include "indicators/cumulative.h"
+#include "indicators/every.h"
+#include "indicators/if_else.h"
+#include "indicators/latch.h"
+#include "indicators/lookback.h"
+#include "indicators/macd.h"
+#include "indicators/ops/arithmetic.h"
+#include "indicators/ops/connectives.h"
+#include "indicators/ops/functions.h"
+#include "indicators/resample.h"
+#include "indicators/sma.h"
+#include "runtime/atom_over_candle.h"
+#include "runtime/candle_over.h"
+#include "runtime/component.h"
+#include "runtime/leaves/constant.h"
+#include "runtime/leaves/get.h"
+#include "runtime/leaves/pick.h"
+#include "runtime/match.h"
+#include "runtime/signal_box.h"
+#include "runtime/unstable.h"
+
+namespace torvex {
+namespace {
+
+class Random {
+public:
+    explicit Random(std::uint32_t seed) : generator_(seed) {}
+
+    std::size_t below(std::size_t end) { return generator_() % end; }
+    bool one_in(std::size_t count) { return below(count) == 0; }
+    const auto& one_of(const auto& items) { return std::data(items)[below(std::size(items))]; }
+
+private:
+    std::mt19937 generator_;
+};
+
+// --- inputs -----------------------------------------------------------------------------------------------
+
+const Symbol symbols[] = {Symbol("A"), Symbol("B")};
+const SharedText texts[] = {SharedText("bull"), SharedText("bear")};
+const SchemaPtr schema = [] {
+    SchemaBuilder builder;
+    builder.add_typed("real", OverlayType::Real);
+    builder.add_typed("bool", OverlayType::Bool);
+    builder.add_typed("str", OverlayType::Str);
+    return std::move(builder).finish();
+}();
+
+void fill_in(double& price, Random& random) { price = 90.0 + static_cast<double>(random.below(160)) / 8.0; }
+void fill_in(Candle& bar, Random& random) {
+    for (double* price : {&bar.open, &bar.close, &bar.volume}) fill_in(*price, random);
+    bar.high = std::max(bar.open, bar.close) + 0.5;
+    bar.low = std::min(bar.open, bar.close) - 0.25;
+}
+// Each part of an atom, and each overlay, is missing now and then.
+void fill_in(Atom& atom, Random& random) {
+    if (!random.one_in(12)) fill_in(atom.candle.emplace(), random);
+    if (!random.one_in(12))
+        atom.time = Timestamp{static_cast<std::int64_t>(random.below(1'000'000)) * 3'600'000};
+    if (random.one_in(12)) return;
+    double real;
+    fill_in(real, random);
+    std::vector<OverlayCell> cells{real, random.one_in(2), random.one_of(texts)};
+    if (random.one_in(4)) cells[random.below(3)].reset();
+    atom.overlays = OverlayInfo(schema, std::move(cells));
+}
+void fill_in(Snapshot& snapshot, Random& random) {
+    for (const Symbol& symbol : symbols) {
+        Atom atom;
+        fill_in(atom, random);
+        if (!random.one_in(12)) snapshot.push(symbol, {}, std::move(atom));
+    }
+}
+
+// --- chains -----------------------------------------------------------------------------------------------
+
+template <class Out>
+using As = std::type_identity<Out>;
+
+// Grows chains of any output over one type of input. Lines of the same multi-output indicators share it, or each
+// has a copy of its own: the chains of one seed must give the same.
+template <class In>
+class Grower {
+public:
+    Grower(std::uint32_t seed, bool shares_lines) : random_(seed), shares_lines_(shares_lines) {}
+
+    template <class Out>
+    Chain<In, Out> grow(std::size_t height) {
+        if (height == 0) return leaf(As<Out>{});
+        --height;
+        if constexpr (has_atoms) {
+            if (random_.one_in(6)) return CandleOver<In, Out>(grow<Candle>(height), grow<Out>(height));
+        }
+        if constexpr (std::is_same_v<In, Atom> && std::is_arithmetic_v<Out>) {
+            if (random_.one_in(8)) return lifted<Out>(height);
+        }
+        if constexpr (std::is_arithmetic_v<Out>) {
+            if (random_.one_in(12)) return over(Latch<Out>{}, grow<Out>(height));
+        }
+        if (random_.one_in(12)) return Unstable<In, Out>(grow<Out>(height));
+        return node(As<Out>{}, height);
+    }
+
+    // Signals as operands of others and lifted chains keep no saved state.
+    bool is_saved() const { return is_saved_; }
+
+private:
+    static constexpr bool has_atoms = std::is_same_v<In, Atom> || std::is_same_v<In, Snapshot>;
+    static constexpr bool has_bars = has_atoms || std::is_same_v<In, Candle>;
+
+    template <class Out>
+    using Ways = std::initializer_list<std::function<Chain<In, Out>()>>;
+
+    std::uint64_t period() { return 1 + random_.below(9); }
+    BarField any_field() { return static_cast<BarField>(random_.below(7)); }
+    Chain<In, Atom> atoms() { return leaf(As<Atom>{}); }
+
+    Chain<In, Atom> leaf(As<Atom>) {
+        if constexpr (std::is_same_v<In, Atom>) {
+            return Identity<Atom>();
+        } else {
+            return Pick::matching_or_sole({random_.one_of(symbols), {}});
+        }
+    }
+    Chain<In, Candle> leaf(As<Candle>) {
+        if constexpr (has_atoms) {
+            return over(CurrentBar{}, atoms());
+        } else {
+            return Identity<Candle>();
+        }
+    }
+    Chain<In, double> leaf(As<double>) {
+        if (random_.one_in(6)) return Value<In>(100.0);
+        if constexpr (has_atoms) {
+            return random_.one_of(Ways<double>{
+                [&] { return over(Field{any_field()}, grow<Atom>(random_.below(2))); },
+                [&] {
+                    return over(GetReal{schema, 0}, atoms());
+                },
+                [&] { return over(Calendar{CalendarField::hour}, atoms()); },
+            })();
+        } else if constexpr (has_bars) {
+            return CandleField(any_field());
+        } else {
+            return Identity<double>();
+        }
+    }
+    Chain<In, bool> leaf(As<bool>) {
+        if constexpr (has_atoms) {
+            if (random_.one_in(2)) return over(GetBool{schema, 1}, atoms());
+        }
+        return over<In>(make_operator(Every(period())));
+    }
+    Chain<In, SharedText> leaf(As<SharedText>) {
+        if constexpr (has_atoms) {
+            if (!random_.one_in(4)) return over(GetStr{schema, 2}, atoms());
+        }
+        return ValueStr<In>(random_.one_of(texts));
+    }
+    Chain<In, Lines> leaf(As<Lines>) { return over(Macd(2, 5, 3), grow<double>(0)); }
+
+    Chain<In, double> node(As<double>, std::size_t height) {
+        const auto real = [&] { return grow<double>(height); };
+        const auto signal = [&] { return grow<bool>(height); };
+        return random_.one_of(Ways<double>{
+            [&] { return over(Sma(period()), real()); },
+            [&] { return over(Ema(period()), real()); },
+            [&] { return over(Diff(period()), real()); },
+            [&] { return over(RollingMax(period()), real()); },
+            [&] { return over(SubOp{}, real(), real()); },
+            [&] { return over(MaxOp{}, real(), real()); },
+            [&] { return over(IfElse{}, signal(), real(), real()); },
+            [&] { return over(BarsSince{}, signal()); },
+            [&] { return line(height); },
+            [&] {
+                return match(over(BarsSince{}, signal()), {0.0, 1.0}, height);
+            },
+            [&] {
+                return match(grow<SharedText>(height), {texts[0], texts[1]}, height);
+            },
+        })();
+    }
+    Chain<In, bool> node(As<bool>, std::size_t height) {
+        const auto real = [&] { return grow<double>(height); };
+        const auto signal = [&] { return grow<bool>(height); };
+        return random_.one_of(Ways<bool>{
+            [&] { return over(GtOp{}, real(), real()); },
+            [&] { return over(CrossesAbove{}, real(), real()); },
+            [&] { return over(DocumentCrossing<LtOp>{}, real(), real()); },
+            [&] { return over(StrEqOp{}, grow<SharedText>(height), grow<SharedText>(height)); },
+            [&] { return over(BecameTrue{}, signal()); },
+            [&] { return over(AndOp{}, signal(), signal()); },
+            [&] { return over(OrOp{}, boxed(signal()), boxed(signal())); },
+        })();
+    }
+    Chain<In, Candle> node(As<Candle>, std::size_t height) {
+        if (random_.one_in(2)) return over(Resample(period()), grow<Candle>(height));
+        return over(Accumulate<VolumeMeasure>(300.0), grow<Candle>(height));
+    }
+    Chain<In, Lines> node(As<Lines>, std::size_t height) {
+        if constexpr (has_bars) {
+            if (random_.one_in(2)) return adx(grow<Candle>(height), period());
+        }
+        return donchian(grow<double>(height), grow<double>(height), period());
+    }
+    Chain<In, SharedText> node(As<SharedText>, std::size_t height) { return grow<SharedText>(height); }
+    Chain<In, Atom> node(As<Atom>, std::size_t height) { return grow<Atom>(height); }
+
+    template <class Key>
+    Chain<In, double> match(Chain<In, Key> key, std::array<Key, 2> patterns, std::size_t height) {
+        return Match<In, Key>(std::move(key),
+                              {{patterns[0], grow<double>(height)}, {patterns[1], grow<double>(height)}},
+                              grow<double>(height));
+    }
+    Chain<In, double> line(std::size_t height) {
+        if (multis_.empty() || random_.one_in(3)) {
+            multis_.push_back(std::make_shared<SharedCell<In>>(grow<Lines>(height)));
+        }
+        const auto& multi = random_.one_of(multis_);
+        const std::size_t line = random_.below(3);
+        if (shares_lines_) return SharedComponent<In>(multi, line);
+        return over(Component{line}, multi->multi);
+    }
+    Chain<In, bool> boxed(Chain<In, bool> signal) {
+        is_saved_ = false;
+        return SignalBox<In>(std::move(signal));
+    }
+    template <class Out>
+    Chain<In, Out> lifted(std::size_t height) {
+        is_saved_ = false;
+        Grower<Candle> grower(random_.below(1'000'000), shares_lines_);
+        return AtomOverCandle<Out>(grower.template grow<Out>(height));
+    }
+
+    Random random_;
+    bool shares_lines_, is_saved_ = true;
+    std::vector<std::shared_ptr<SharedCell<In>>> multis_;
+};
+
+// --- runs -------------------------------------------------------------------------------------------------
+
+// What a chain shows after one bar.
+struct Shown {
+    MaybeReal output, value;
+};
+
+bool same_bits(MaybeReal left, MaybeReal right) {
+    const auto bits = [](MaybeReal value) { return std::bit_cast<std::uint64_t>(value); };
+    return bits(left) == bits(right) || (left && right && std::isnan(*left) && std::isnan(*right));
+}
+
+template <class In>
+Chain<In, double> run_of(Chain<In, double> chain) {
+    RunCells cells;
+    chain->join_run(cells);
+    return chain;
+}
+
+template <class In>
+std::vector<Shown> step_by_row(Chain<In, double>& chain, std::span<const In> inputs) {
+    std::vector<Shown> shown;
+    for (const In& input : inputs) {
+        const MaybeReal output = chain->update(In(input));
+        shown.push_back({output, chain->value()});
+    }
+    return shown;
+}
+
+// Candles that lie in columns, which chains lend as they lie.
+Bars in_columns(const std::vector<Candle>& bars, std::vector<double>& columns) {
+    for (const auto price : {&Candle::open, &Candle::high, &Candle::low, &Candle::close, &Candle::volume}) {
+        for (const Candle& bar : bars) columns.push_back(bar.*price);
+    }
+    const auto column = [&](std::size_t price) { return columns.data() + price * bars.size(); };
+    return Bars::in_columns({column(0), column(1), column(2), column(3), column(4)}, bars.size());
+}
+
+// Steps the chain in slices of random lengths, of which each goes away before the next comes, and puts a copy in
+// its place now and then.
+template <class In>
+void expect_in_slices(std::span<const Shown> expected, Chain<In, double> chain, std::span<const In> inputs,
+                      Random& random) {
+    for (std::size_t at = 0, count; at < inputs.size(); at += count) {
+        count = std::min(random.below(kSlice + 1), inputs.size() - at);
+        {
+            const std::vector<In> slice(inputs.begin() + at, inputs.begin() + at + count);
+            std::vector<double> columns;
+            MaybeReal room[kSlice];
+            Inputs<In> lent = std::span(slice);
+            if constexpr (std::is_same_v<In, Candle>) {
+                if (random.one_in(2)) lent = in_columns(slice, columns);
+            }
+            const Slice<double> outputs = chain->update_slice(lent, room);
+            ASSERT_EQ(outputs.size(), count);
+            for (std::size_t i = 0; i < count; ++i) {
+                ASSERT_TRUE(same_bits(outputs[i], expected[at + i].output)) << "on bar " << at + i;
+            }
+        }
+        if (count == 0) continue;
+        ASSERT_TRUE(same_bits(chain->value(), expected[at + count - 1].value))
+            << "after bar " << at + count - 1;
+        if (random.one_in(3)) chain = Chain<In, double>(chain);
+    }
+}
+
+template <class In>
+void expect_resumed(std::span<const Shown> expected, Chain<In, double> chain, std::span<const In> inputs,
+                    const Json& state) {
+    const Status loaded = chain->load_state(*parse_json(state.write()));
+    ASSERT_TRUE(loaded) << loaded.error().text();
+    const std::vector<Shown> shown = step_by_row(chain, inputs);
+    for (std::size_t i = 0; i < shown.size(); ++i) {
+        const MaybeReal output = shown[i].output, wanted = expected[i].output;
+        ASSERT_EQ(output.has_value(), wanted.has_value()) << "on bar " << i;
+        const double distance = wanted ? std::fabs(*output - *wanted) / (1.0 + std::fabs(*wanted)) : 0.0;
+        ASSERT_LT(distance, 1e-9) << "on bar " << i;
+    }
+}
+
+template <class In>
+void check(std::uint32_t seed) {
+    SCOPED_TRACE(seed);
+    Random random(seed);
+    const std::size_t height = 2 + random.below(4);
+    Grower<In> grower(seed, true);
+    const Chain<In, double> chain = grower.template grow<double>(height),
+                            unshared = Grower<In>(seed, false).template grow<double>(height);
+    std::vector<In> inputs(400);
+    for (In& input : inputs) fill_in(input, random);
+    const auto [before, after] =
+        std::pair(std::span<const In>(inputs).first(190), std::span<const In>(inputs).subspan(190));
+
+    Chain<In, double> by_row = run_of(chain);
+    std::vector<Shown> expected = step_by_row(by_row, before);
+    const Chain<In, double> copy = run_of(by_row);
+    const Json state = by_row->save_state();
+    const std::vector<Shown> rest = step_by_row(by_row, after);
+    expected.insert(expected.end(), rest.begin(), rest.end());
+
+    {
+        SCOPED_TRACE("in slices");
+        expect_in_slices<In>(expected, unshared, inputs, random);
+    }
+    {
+        SCOPED_TRACE("a copy with cells of its own");
+        expect_in_slices<In>(rest, copy, after, random);
+    }
+    if (grower.is_saved()) {
+        SCOPED_TRACE("saved and loaded");
+        expect_resumed<In>(rest, run_of(chain), after, state);
+    }
+    by_row->reset();
+    {
+        SCOPED_TRACE("reset");
+        expect_in_slices<In>(expected, by_row, inputs, random);
+    }
+}
+
+template <class In>
+class RandomChains : public testing::Test {};
+using Roots = testing::Types<Candle, Atom, double, Snapshot>;
+TYPED_TEST_SUITE(RandomChains, Roots);
+
+TYPED_TEST(RandomChains, GiveTheSameHoweverTheyAreRun) {
+    for (std::uint32_t seed = 0; seed < 60 && !this->HasFailure(); ++seed) check<TypeParam>(seed);
+}
+
+}  // namespace
+}  // namespace torvex
