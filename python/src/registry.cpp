@@ -75,7 +75,7 @@ Functions functions_in_order() {
 std::span<const RegisteredClass> registered_classes() { return kClasses; }
 
 std::span<PyMethodDef> registered_functions() {
-    static Functions functions = functions_in_order();
+    static Functions& functions = *new Functions(functions_in_order());  // function objects point into it
     return functions;
 }
 

@@ -25,7 +25,6 @@ OF_SERIES_AND_PERIOD = (
 OF_TWO_SERIES = "covariance correlation beta donchian"
 
 
-
 def each(names, build):
     """The same call for several functions."""
     return {name: lambda source, function=getattr(torvex, name): build(function, source) for name in names.split()}
