@@ -7,7 +7,7 @@
 PYTHON ?= /usr/bin/python3
 BUILD = build
 RUN = PYTHONPATH=$(BUILD) $(PYTHON)
-INSTALLED = $(BUILD)/installed$(subst /,-,$(PYTHON))
+INSTALLED = $(BUILD)/installed-$(subst /,_,$(PYTHON))
 
 .PHONY: demo test bench module configure
 

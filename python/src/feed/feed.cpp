@@ -60,6 +60,42 @@ Ref feed_list(auto& handle, PyObject* data) {
     return list;
 }
 
+// The lines of a multi-output indicator, one after the other: a single array is much quicker to get than several.
+class LineColumns {
+public:
+    explicit LineColumns(std::size_t lines) : lines_(lines) {}
+
+    void make(std::size_t rows) {
+        rows_ = rows;
+        if (numpy_) {
+            array_.emplace(numpy_, tuple_of(lines_, rows), "float64");
+            values_ = array_->data<double>(2, 'd');
+        } else {
+            listed_.resize(lines_ * rows);
+            values_ = listed_.data();
+        }
+    }
+    void write(std::size_t at, std::span<const Maybe<Lines>> outputs) {
+        for (std::size_t line = 0; line < lines_; ++line) {
+            std::ranges::transform(outputs, values_ + line * rows_ + at, [line](const auto& output) {
+                return output ? (*output)[line] : std::numeric_limits<double>::quiet_NaN();
+            });
+        }
+    }
+    Ref of(std::size_t line) const {
+        if (numpy_) return Ref::owned(PySequence_GetItem(array_->array().get(), static_cast<Py_ssize_t>(line)));
+        const double* first = values_ + line * rows_;
+        return to_python(std::vector<double>(first, first + rows_));
+    }
+
+private:
+    Ref numpy_ = import_if_there("numpy");
+    std::size_t lines_, rows_ = 0;
+    std::optional<NumpyArray> array_;
+    std::vector<double> listed_;  // in place of the array where numpy is not installed
+    double* values_ = nullptr;
+};
+
 }  // namespace
 
 Ref feed(AnySource& handle, PyObject* data) {
@@ -74,44 +110,18 @@ Ref feed(AnySignal& handle, PyObject* data) {
     return numpy ? kind.series(feed_array<Booleans>(handle, data, numpy)) : feed_list<Booleans>(handle, data);
 }
 
-// One array holds all lines, one after the other: a single allocation is much quicker to get than several.
 Ref feed(AnyMulti& handle, PyObject* data) {
     const OutputKind kind(data);
-    const Ref numpy = import_if_there("numpy");
-    const std::size_t lines = handle.names.size();
-    std::optional<NumpyArray> array;
-    std::vector<double> listed;  // in place of the array where numpy is not installed
-    double* values = nullptr;
-    std::size_t rows = 0;
+    LineColumns columns(handle.names.size());
     feed_rows(
-        handle.chain, data,
-        [&](std::size_t count) {
-            rows = count;
-            if (numpy) {
-                array.emplace(numpy, tuple_of(lines, rows), "float64");
-                values = array->data<double>(2, 'd');
-            } else {
-                listed.resize(lines * rows);
-                values = listed.data();
-            }
-        },
-        [&](std::size_t at, std::span<const Maybe<Lines>> outputs) {
-            for (std::size_t line = 0; line < lines; ++line) {
-                std::ranges::transform(outputs, values + line * rows + at, [&](const auto& output) {
-                    return output ? (*output)[line] : std::numeric_limits<double>::quiet_NaN();
-                });
-            }
-        });
+        handle.chain, data, [&](std::size_t rows) { columns.make(rows); },
+        [&](std::size_t at, std::span<const Maybe<Lines>> outputs) { columns.write(at, outputs); });
 
-    const Ref columns = Ref::owned(PyDict_New());
-    for (std::size_t line = 0; line < lines; ++line) {
-        const auto first = listed.begin() + static_cast<std::ptrdiff_t>(line * rows);
-        const Ref column =
-            numpy ? Ref::owned(PySequence_GetItem(array->array().get(), static_cast<Py_ssize_t>(line)))
-                  : to_python(std::vector<double>(first, first + static_cast<std::ptrdiff_t>(rows)));
-        checked(PyDict_SetItemString(columns.get(), handle.names[line], column.get()));
+    const Ref by_name = Ref::owned(PyDict_New());
+    for (std::size_t line = 0; line < handle.names.size(); ++line) {
+        checked(PyDict_SetItemString(by_name.get(), handle.names[line], columns.of(line).get()));
     }
-    return kind.frame(columns);
+    return kind.frame(by_name);
 }
 
 }  // namespace torvex::python
