@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "candidates.h"
 #include "chains.h"
 #include "indicators/crossing.h"
 #include "indicators/cumulative.h"
@@ -38,24 +39,13 @@ void diff_by_hand(double* outputs) {
     }
 }
 
-// The candidates for the maximum in a ring of their own, as in a textbook.
 void rolling_max_by_hand(double* outputs) {
     const std::size_t length = period;
-    const std::vector<double>& series = prices();
-    std::vector<std::size_t> candidates(length);
-    std::size_t first = 0, held = 0;
-    const auto slot = [&](std::size_t position) {
-        position += first;
-        return position < length ? position : position - length;
-    };
+    const double* const price = prices().data();
+    Candidates highs{length};
     for (std::size_t i = 0; i < kBars; ++i) {
-        if (held > 0 && candidates[first] + length <= i) {
-            first = slot(1);
-            --held;
-        }
-        while (held > 0 && series[candidates[slot(held - 1)]] <= series[i]) --held;
-        candidates[slot(held++)] = i;
-        outputs[i] = i + 1 < length ? none : series[candidates[first]];
+        const double high = price[highs.push(i, [&](std::size_t held) { return price[i] >= price[held]; })];
+        *outputs++ = i + 1 < length ? none : high;
     }
 }
 

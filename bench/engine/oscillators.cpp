@@ -1,3 +1,4 @@
+#include "candidates.h"
 #include "chains.h"
 #include "indicators/aroon.h"
 #include "indicators/cci.h"
@@ -31,30 +32,14 @@ void rsi_by_hand(double* outputs) {
     }
 }
 
-// The positions that can still hold the extreme of a window, in a ring that is never full.
-struct Candidates {
-    std::vector<std::size_t> ring;
-    std::size_t first = 0, end = 0;
-
-    explicit Candidates(std::size_t length) : ring(std::bit_ceil(length + 1)) {}
-
-    std::size_t push(std::size_t i, std::size_t length, auto beaten) {
-        const std::size_t mask = ring.size() - 1;
-        if (first != end && ring[first & mask] + length <= i) ++first;
-        while (first != end && beaten(ring[(end - 1) & mask])) --end;
-        ring[end++ & mask] = i;
-        return ring[first & mask];
-    }
-};
-
 void stochastic_by_hand(double* outputs) {
     const std::size_t length = short_period;
     const double* const price = prices().data();
-    Candidates lows(length), highs(length);
+    Candidates lows{length}, highs{length};
     for (std::size_t i = 0; i < kBars; ++i) {
         const double x = price[i];
-        const double low = price[lows.push(i, length, [&](std::size_t held) { return x <= price[held]; })];
-        const double high = price[highs.push(i, length, [&](std::size_t held) { return x >= price[held]; })];
+        const double low = price[lows.push(i, [&](std::size_t held) { return x <= price[held]; })];
+        const double high = price[highs.push(i, [&](std::size_t held) { return x >= price[held]; })];
         const double range = high - low;
         *outputs++ = i + 1 < length ? nothing : range == 0.0 ? 0.0 : (x - low) / range;
     }
@@ -84,12 +69,10 @@ void aroon_by_hand(double* outputs) {
     const std::size_t length = short_period + 1;
     const double period = static_cast<double>(length - 1);
     const Candle* const bar = bars().data();
-    Candidates lows(length), highs(length);
+    Candidates lows{length}, highs{length};
     for (std::size_t i = 0; i < kBars; ++i) {
-        const std::size_t low =
-            lows.push(i, length, [&](std::size_t held) { return bar[i].low <= bar[held].low; });
-        const std::size_t high =
-            highs.push(i, length, [&](std::size_t held) { return bar[i].high >= bar[held].high; });
+        const std::size_t low = lows.push(i, [&](std::size_t held) { return bar[i].low <= bar[held].low; });
+        const std::size_t high = highs.push(i, [&](std::size_t held) { return bar[i].high >= bar[held].high; });
         const double up = (period - static_cast<double>(i - high)) * 100.0 / period;
         const double down = (period - static_cast<double>(i - low)) * 100.0 / period;
         const bool is_full = i + 1 >= length;

@@ -1,3 +1,4 @@
+#include "candidates.h"
 #include "chains.h"
 #include "indicators/adx.h"
 #include "indicators/atr.h"
@@ -115,26 +116,13 @@ void bollinger_by_hand(double* outputs) {
     }
 }
 
-// The highest or the lowest of a window: the samples that can still become it, in a ring of their own.
-template <class Beats>
-struct ExtremeByHand {
-    std::size_t length;
-    std::vector<std::pair<std::size_t, double>> ring = std::vector<std::pair<std::size_t, double>>(length);
-    std::size_t first = 0, end = 0;  // count up, and are taken modulo the length
-
-    double operator()(std::size_t bar, double x) {
-        if (first < end && ring[first % length].first + length <= bar) ++first;
-        while (first < end && !Beats{}(ring[(end - 1) % length].second, x)) --end;
-        ring[end++ % length] = {bar, x};
-        return ring[first % length].second;
-    }
-};
-
 void donchian_by_hand(double* outputs) {
-    ExtremeByHand<std::greater<double>> highest{period};
-    ExtremeByHand<std::less<double>> lowest{period};
+    const Candle* const bar = bars().data();
+    Candidates highs{period}, lows{period};
     for (std::size_t i = 0; i < kBars; ++i) {
-        const double high = highest(i, bars()[i].high), low = lowest(i, bars()[i].low);
+        const double high =
+            bar[highs.push(i, [&](std::size_t held) { return bar[i].high >= bar[held].high; })].high;
+        const double low = bar[lows.push(i, [&](std::size_t held) { return bar[i].low <= bar[held].low; })].low;
         *outputs++ = high;
         *outputs++ = (high + low) * 0.5;
         *outputs++ = low;

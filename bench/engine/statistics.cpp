@@ -40,16 +40,14 @@ void z_score_by_hand(double* outputs) {
     });
 }
 
-void moments_by_hand(double* outputs) {
+void kurtosis_by_hand(double* outputs) {
     two_passes(outputs, [](const double* window, std::size_t length, double mean) {
-        double m2 = 0.0, m3 = 0.0, m4 = 0.0;
+        double m2 = 0.0, m4 = 0.0;
         for (std::size_t i = 0; i < length; ++i) {
             const double d = window[i] - mean, square = d * d;
             m2 += square;
-            m3 += square * d;
             m4 += square * square;
         }
-        keep(m3);  // of use to skewness
         return m4 * static_cast<double>(length) / (m2 * m2);
     });
 }
@@ -89,7 +87,7 @@ void percentile_of_20(double* outputs) {
 const Comparisons statistics([] {
     compare_core("stddev(20)", 1.5, StdDev(period), stddev_by_hand);
     compare_core("zscore(20)", 1.5, ZScore(period), z_score_by_hand);
-    compare_core("moments(20)", 1.5, Kurtosis(period), moments_by_hand);
+    compare_core("kurtosis(20)", 1.5, Kurtosis(period), kurtosis_by_hand);
     compare_chain("correlation(20)", 1.5, over(Correlation(period), price(), price()), correlation_by_hand);
     compare_core("percentile(1000), against (20)", 5.0, Percentile(1000, 0.8), percentile_of_20);
 });

@@ -51,19 +51,6 @@ double WindowStats::variance() const {
     return ((a + ab[1]) + (cd[0] + cd[1])) / static_cast<double>(size);
 }
 
-WindowStats::Moments WindowStats::central_moments() const {
-    if (is_flat()) return {0.0, 0.0, 0.0};
-    const double mean = this->mean(), count = static_cast<double>(period());
-    double s2 = 0.0, s3 = 0.0, s4 = 0.0;
-    window_.each([&](double value) {
-        const double d = value - mean;
-        s2 += d * d;
-        s3 += d * (d * d);
-        s4 += (d * d) * (d * d);
-    });
-    return {s2 / count, s3 / count, s4 / count};
-}
-
 double WindowStats::downside_dev(double threshold) const {
     // The pass would count a sample that is no number, or infinitely good, as no shortfall.
     if (!std::isfinite(sum_)) return std::numeric_limits<double>::quiet_NaN();

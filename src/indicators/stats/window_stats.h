@@ -40,11 +40,22 @@ public:
         return sum / static_cast<double>(period());
     }
 
-    // The second, third and fourth central moment.
+    // The second, third and fourth central moment. In the header, so that those which nobody reads are not computed.
     struct Moments {
         double m2, m3, m4;
     };
-    Moments central_moments() const;
+    Moments central_moments() const {
+        if (is_flat()) return {0.0, 0.0, 0.0};
+        const double mean = this->mean(), count = static_cast<double>(period());
+        double s2 = 0.0, s3 = 0.0, s4 = 0.0;
+        window_.each([&](double value) {
+            const double d = value - mean;
+            s2 += d * d;
+            s3 += d * (d * d);
+            s4 += (d * d) * (d * d);
+        });
+        return {s2 / count, s3 / count, s4 / count};
+    }
 
     void clear() {
         window_.clear();
