@@ -1,6 +1,7 @@
 #include "indicators/lookback.h"
 
 #include "every_indicator.h"
+#include "indicators/cumulative.h"
 #include "indicators/extremes.h"
 
 namespace torvex {
@@ -9,7 +10,7 @@ namespace {
 const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
 const std::nullopt_t gap = std::nullopt;
 
-const IndicatorRow operators[] = {
+const IndicatorRow lookbacks[] = {
     {"lag", [] { return over(Lag(3), close()); }},
     {"diff", [] { return over(Diff(1), close()); }},
     {"ratio", [] { return over(Ratio(7), close()); }},
@@ -18,8 +19,11 @@ const IndicatorRow operators[] = {
     {"rolling_min", [] { return over(RollingMin(20), close()); }},
     {"bars_since_high", [] { return over(BarsSinceHigh(9), close()); }},
     {"bars_since_low", [] { return over(BarsSinceLow(20), close()); }},
+    {"cum_sum", [] { return over(CumSum{}, close()); }},
+    {"cum_max", [] { return over(CumMax{}, close()); }},
+    {"cum_min", [] { return over(CumMin{}, close()); }},
 };
-INSTANTIATE_TEST_SUITE_P(Lookbacks, EveryIndicator, testing::ValuesIn(operators), row_name);
+INSTANTIATE_TEST_SUITE_P(Lookbacks, EveryIndicator, testing::ValuesIn(lookbacks), row_name);
 
 TEST(Lookback, ComparesWithTheValueSomeBarsAgo) {
     EXPECT_EQ(outputs_of(Lag(2))({10, 11, 12, 13}), "- - 10 11");
@@ -65,6 +69,20 @@ TEST(RollingExtreme, TakesTheNewestOfEquals) {
     EXPECT_EQ(outputs_of(BarsSinceHigh(3))({5, 3, 4, 6, 6, 2}), "- - 2 0 0 1");
     EXPECT_EQ(outputs_of(BarsSinceLow(3))({5, 3, 4, 2, 2, 7}), "- - 1 0 0 1");
     EXPECT_EQ(outputs_of(RollingMax(2))({0.0, -0.0}), "- -0");
+}
+
+TEST(Cumulative, PassesOverWhatIsNoNumber) {
+    EXPECT_EQ(outputs_of(CumSum{})({-0.0, 1, gap, nan, infinity, 2}), "0 1 - NaN inf 3");
+    EXPECT_EQ(outputs_of(CumMax{})({nan, 3, nan, 1, gap, 5}), "NaN 3 3 3 - 5");
+    EXPECT_EQ(outputs_of(CumMin{})({3, nan, 5, 1, 2}), "3 3 3 1 1");
+    EXPECT_EQ(outputs_of(CumMax{})({0.0, -0.0}), "0 -0");
+}
+
+TEST(Cumulative, KeepsItsValueInAGap) {
+    const auto sum = make_operator(CumSum{});
+    sum->push(2);
+    EXPECT_FALSE(sum->push(gap));
+    EXPECT_EQ(sum->value(), 2);
 }
 
 }  // namespace

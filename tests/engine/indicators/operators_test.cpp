@@ -2,6 +2,7 @@
 #include "indicators/ops/arithmetic.h"
 #include "indicators/ops/comparisons.h"
 #include "indicators/ops/connectives.h"
+#include "indicators/ops/functions.h"
 #include "indicators/sma.h"
 #include "runtime/leaves/constant.h"
 
@@ -22,6 +23,11 @@ const IndicatorRow operators[] = {
     {"eq_level",
      [] { return over(EqOp(Tolerance::of(0.5)), average(), Chain<Atom, double>(Value<Atom>(100.0))); }},
     {"and", [] { return over(AndOp(), is_rising(), is_high()); }},
+    {"abs", [] { return over(Abs{}, close()); }},
+    {"sign", [] { return over(Sign{}, close()); }},
+    {"sqrt", [] { return over(Sqrt{}, close()); }},
+    {"tanh", [] { return over(Tanh{}, close()); }},
+    {"sigmoid", [] { return over(Sigmoid{}, close()); }},
 };
 INSTANTIATE_TEST_SUITE_P(Operators, EveryIndicator, testing::ValuesIn(operators), row_name);
 
@@ -93,6 +99,14 @@ TEST(Connectives, JoinBooleansAndTexts) {
     EXPECT_EQ(joined(StrEqOp(), SharedText("up"), SharedText("up")), true);
     EXPECT_EQ(joined(StrEqOp(), SharedText("up"), SharedText("Up")), false);
     EXPECT_EQ(joined(StrNeOp(), SharedText("up"), SharedText("upper")), true);
+}
+
+TEST(Functions, GiveNothingOutsideTheirDomain) {
+    EXPECT_EQ(outputs_of(Abs{})({-2, -0.0, kNaN, -kInfinity, std::nullopt}), "2 0 NaN inf -");
+    EXPECT_EQ(outputs_of(Sign{})({-2, -0.0, 7, kNaN, -kInfinity}), "-1 0 1 - -1");
+    EXPECT_EQ(outputs_of(Sqrt{})({4, -1, -0.0, kNaN, kInfinity}), "2 - -0 - inf");
+    EXPECT_EQ(outputs_of(Tanh{})({0, 20, -kInfinity, kNaN}), "0 1 -1 -");
+    EXPECT_EQ(outputs_of(Sigmoid{})({0, -1000, 1000, -kInfinity, kNaN}), "0.5 0 1 0 -");
 }
 
 TEST(Pointwise, AdvancesBothSidesOnEveryBar) {
