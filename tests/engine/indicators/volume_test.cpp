@@ -56,6 +56,7 @@ TEST(Mfi, IsAHundredWithoutFallingMoney) {
     EXPECT_EQ(outputs_of(Mfi(1))({traded(2, 1), traded(1, 0)}), "- 100")
         << "nothing was traded on the way down";
     EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, 5), traded(1, -9)}), "- - 100") << "never more";
+    EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, -2), traded(1, 9)}), "- - 0") << "never less";
 }
 
 TEST(Mfi, IsUnknownWhileTheFlowOfAPriceThatIsNotFiniteIsHeld) {
@@ -63,6 +64,28 @@ TEST(Mfi, IsUnknownWhileTheFlowOfAPriceThatIsNotFiniteIsHeld) {
         EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, 1), traded(3, 1), traded(price, 1), traded(2, 1),
                                       traded(3, 1), traded(2, 1)}),
                   "- - 100 NaN NaN NaN 60");
+    }
+}
+
+// The sums of both still carry rounding when they are resumed.
+TEST(Volumes, KnowAWindowOfZerosWhenTheyAreResumed) {
+    const struct {
+        Chain<Candle, double> chain;
+        std::vector<Candle> bars;  // the last comes again after the pause
+        MaybeReal expected;
+    } rows[] = {
+        {over(Vwap(2), each_bar()),
+         {traded(1, 0.3), traded(1, 0.2), traded(1, 0.1), traded(1, 0), traded(1, 0)},
+         {}},
+        {over(Mfi(2), each_bar()),
+         {traded(0.3, 1), traded(0.2, 1), traded(0.1, 1), traded(0.1, 1), traded(0.1, 1)},
+         100.0},
+    };
+    for (const auto& [fresh, bars, expected] : rows) {
+        Chain<Candle, double> chain = fresh, resumed = fresh;
+        for (const Candle& bar : bars) chain->update(bar);
+        ASSERT_TRUE(resumed->load_state(chain->save_state()));
+        EXPECT_EQ(resumed->update(bars.back()), expected);
     }
 }
 
