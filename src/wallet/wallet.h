@@ -1,5 +1,4 @@
-// What every account offers to strategies and runs: the paper wallet, a slice of another account, a portfolio
-// child's ledger and the live accounts.
+// What every account offers to those who trade on it. So far the paper wallet is the only one.
 //
 // A submission answers at once and never fills inside the call. Its fills come later, from advance, the settling
 // operations or poll_fills, and carry the id that the submission answered with. A refusal changes neither

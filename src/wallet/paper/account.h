@@ -22,6 +22,12 @@ struct Quote {
     Status load(const Json& saved) { return torvex::load(saved, bar); }
 };
 
+// A symbol of the bar being fed.
+struct Fed {
+    const Symbol* symbol;
+    const Quote* quote;
+};
+
 // The price at which a position is valued.
 enum class Mark {
     close,

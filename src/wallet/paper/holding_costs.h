@@ -7,12 +7,6 @@
 
 namespace torvex {
 
-// A symbol of the bar being fed.
-struct Fed {
-    const Symbol* symbol;
-    const Quote* quote;
-};
-
 class HoldingCosts {
 public:
     // Reads the time of the coming bar, and the rate that the symbol's carry model samples.
