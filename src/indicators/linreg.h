@@ -1,7 +1,7 @@
 // The straight line that lies closest to the last `period` values.
 #pragma once
 
-#include "indicators/stats/spread.h"
+#include "indicators/stats/least_variance.h"
 #include "indicators/stats/window_covariance.h"
 #include "runtime/operator.h"
 

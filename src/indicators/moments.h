@@ -2,7 +2,7 @@
 // among them, and which way they lean.
 #pragma once
 
-#include "indicators/stats/spread.h"
+#include "indicators/stats/least_variance.h"
 #include "indicators/stats/window_stats.h"
 #include "runtime/operator.h"
 

@@ -1,7 +1,7 @@
 // How two sources move together over the last `period` bars on which both have a value.
 #pragma once
 
-#include "indicators/stats/spread.h"
+#include "indicators/stats/least_variance.h"
 #include "indicators/stats/window_covariance.h"
 #include "runtime/operator.h"
 
