@@ -52,25 +52,22 @@ std::string laid_out(double value, Layout layout) {
     return sign + layout(shortest_digits(std::fabs(value)));
 }
 
+// With a fraction, or with an exponent where the number is large or below `least_in_full`.
+std::string marked_as_real(double value, double least_in_full) {
+    const double magnitude = std::fabs(value);
+    const bool in_digits = magnitude == 0.0 || (magnitude >= least_in_full && magnitude < 1e16);
+    return laid_out(
+        value, [&](const Digits& number) { return in_digits ? in_full(number, ".0") : with_exponent(number); });
+}
+
 }  // namespace
 
 std::string plain(double value) {
     return laid_out(value, [](const Digits& number) { return in_full(number, ""); });
 }
 
-std::string debug(double value) {
-    const double magnitude = std::fabs(value);
-    const bool exponent = magnitude >= 1e16 || (magnitude != 0.0 && magnitude < 1e-4);
-    return laid_out(
-        value, [&](const Digits& number) { return exponent ? with_exponent(number) : in_full(number, ".0"); });
-}
-
-std::string json(double value) {
-    const double magnitude = std::fabs(value);
-    const bool exponent = magnitude >= 1e16 || (magnitude != 0.0 && magnitude < 1e-5);
-    return laid_out(
-        value, [&](const Digits& number) { return exponent ? with_exponent(number) : in_full(number, ".0"); });
-}
+std::string debug(double value) { return marked_as_real(value, 1e-4); }
+std::string json(double value) { return marked_as_real(value, 1e-5); }
 
 std::string_view trimmed(std::string_view text) {
     static constexpr std::string_view spaces[] = {

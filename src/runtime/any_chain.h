@@ -8,7 +8,7 @@
 
 namespace torvex {
 
-// What an indicator may take or give, and a value of any of these types.
+// What an indicator may take or give, and a value of any of these types: the types stand in one order.
 enum class PayloadType : std::uint8_t { Real, Bool, Atom, Candle, Str, Time, Snapshot };
 using PayloadValue = std::variant<double, bool, Atom, Candle, SharedText, Timestamp, Snapshot>;
 
@@ -18,6 +18,7 @@ inline PayloadType type_of(const PayloadValue& value) { return static_cast<Paylo
 // A chain over snapshots with any output. Converting it to the type that a place needs uses it up.
 class AnyChain {
 public:
+    // In the order of PayloadType.
     using Held = std::variant<Chain<Snapshot, double>, Chain<Snapshot, bool>, Chain<Snapshot, Atom>,
                               Chain<Snapshot, Candle>, Chain<Snapshot, SharedText>, Chain<Snapshot, Timestamp>>;
 

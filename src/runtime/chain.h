@@ -50,14 +50,15 @@ public:
     virtual Maybe<Out> update(const In& input) = 0;
 
     // Up to kSlice updates in one call: the same bits as one by one. The outputs lie in the room, which is for
-    // kSlice of them, or where they lay already; they may be read until the inputs go away or the room is used.
+    // kSlice of them, or where they lay already: they may be read until the inputs go away, the room is used or
+    // the node takes another step.
     virtual Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) {
         Maybe<Out>* output = room;
         for (std::size_t i = 0; i < inputs.size(); ++i) *output++ = update(inputs[i]);
         return {room, inputs.size()};
     }
 
-    // The current value, without a step.
+    // The current value, without a step. An atom may be read as long as the step that gave it allows.
     virtual Maybe<Out> value() const = 0;
     virtual Readiness readiness() const = 0;
 

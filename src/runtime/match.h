@@ -1,5 +1,5 @@
-// The series of the first case whose pattern equals a key, else the default's. Every series advances on every
-// bar, whichever is chosen.
+// The series of the first case whose pattern equals a key, else the default's; nothing on a bar without a key.
+// Every series advances on every bar, whichever is chosen.
 #pragma once
 
 #include "runtime/over.h"

@@ -1,5 +1,5 @@
 // What one step of an indicator gives: a value or nothing. An atom is lent and not copied, so that reading a
-// bar touches no reference count; it may be read until the input of the step goes away.
+// bar touches no reference count; it may be read until the input goes away or the indicator takes another step.
 #pragma once
 
 #include <array>

@@ -8,10 +8,14 @@ namespace {
 
 std::optional<OverlayType> overlay_type(PayloadType type) {
     switch (type) {
-        case PayloadType::Real: return OverlayType::Real;
-        case PayloadType::Bool: return OverlayType::Bool;
-        case PayloadType::Str: return OverlayType::Str;
-        default: return std::nullopt;
+        case PayloadType::Real:
+            return OverlayType::Real;
+        case PayloadType::Bool:
+            return OverlayType::Bool;
+        case PayloadType::Str:
+            return OverlayType::Str;
+        default:
+            return std::nullopt;
     }
 }
 
@@ -30,16 +34,18 @@ Result<OverlayColumns> OverlayColumns::prepare(const Schema& input, std::vector<
     for (const auto& [name, indicator] : columns) {
         const auto type = overlay_type(indicator.output_type());
         if (!type) {
-            return refuse(fill("overlay column {} produces {}, not a scalar (Real / Bool / Str) column", quoted(name),
-                               type_name(indicator.output_type())));
+            return refuse(fill("overlay column {} produces {}, not a scalar (Real / Bool / Str) column",
+                               quoted(name), type_name(indicator.output_type())));
         }
         if (input.index_of(name)) {
-            return refuse(fill("overlay column {} collides with an existing overlay column already on the input series",
-                               quoted(name)));
+            return refuse(
+                fill("overlay column {} collides with an existing overlay column already on the input series",
+                     quoted(name)));
         }
         const std::size_t before = schema.size();
         schema.add_typed(name, *type);
-        if (schema.size() == before) return refuse(fill("overlay column {} is defined more than once", quoted(name)));
+        if (schema.size() == before)
+            return refuse(fill("overlay column {} is defined more than once", quoted(name)));
     }
     OverlayColumns prepared;
     prepared.schema_ = std::move(schema).finish();

@@ -22,8 +22,8 @@ public:
     // nor another series advance them, shared lines included.
     OverlayColumns for_one_series() const;
 
-    // The atom with the new columns beside its own overlays. A column over snapshots reads one that holds this atom
-    // alone, under the given symbol.
+    // The atom with the new columns beside its own overlays, which must be bound to the input's schema. A column
+    // over snapshots reads one that holds this atom alone, under the given symbol.
     Atom extend(const Atom& atom, const std::optional<Symbol>& symbol);
 
 private:
