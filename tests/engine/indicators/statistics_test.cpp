@@ -129,6 +129,11 @@ TEST(Statistics, DivideByNoVarianceThatIsNoise) {
     EXPECT_EQ(last_value("variance_ratio", pairs), 1.0);
 }
 
+TEST(Percentile, TakesAFraction) {
+    for (const double pct : {-0.1, 1.1, std::nan("")})
+        EXPECT_THROW(Percentile(5, pct), InvariantFailure) << pct;
+}
+
 TEST(LinReg, MeasuresTimeInBarsAndNotInValues) {
     LinReg fit(3);
     fit.push(5.0);

@@ -21,6 +21,15 @@ TEST(MarketOrders, ShareTheCashOfTheirBar) {
     }
 }
 
+TEST(MarketOrders, ServeTheOlderFirstWhateverTheOrderOfTheBars) {
+    PaperWallet wallet(1000);
+    advance(wallet, {{btc, flat(100)}, {eth, flat(50)}});
+    wallet.set(eth, Side::buy, Size::value_fraction(1));
+    wallet.set(btc, Side::buy, Size::value_fraction(1));
+    EXPECT_EQ(told(advance(wallet, {{btc, flat(100)}, {eth, flat(50)}})), "buy 20 ETH at 50, market 0");
+    EXPECT_EQ(refusals(wallet), no_funds);
+}
+
 TEST(MarketOrders, WaitForTheNextBarOfTheirSymbol) {
     PaperWallet wallet(1000);
     wallet.update(btc, flat(100));
@@ -66,6 +75,15 @@ TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
         EXPECT_NEAR(wallet.position(btc).units, row.position, 1e-4);
         EXPECT_EQ(refusals(wallet), row.refusals);
         EXPECT_TRUE(wallet.funds() > -1e-5 || !row.settings.is_cash_account());
+    }
+}
+
+TEST(SharesOfTheAccount, AreNothingOfDebts) {
+    PaperWallet wallet(-1000);
+    for (const Size size : {Size::funds_fraction(1), Size::value_fraction(1)}) {
+        wallet.update(btc, flat(100));
+        wallet.set(btc, Side::buy, size);
+        EXPECT_EQ(told(wallet.update(btc, flat(100))), "");
     }
 }
 

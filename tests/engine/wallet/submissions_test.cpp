@@ -24,6 +24,8 @@ TEST(Submission, TakesAnIdWhateverTheAnswer) {
     EXPECT_EQ(refusals(wallet), "");
     EXPECT_EQ(answer(wallet.set_limit(btc, Side::buy, Size::units(nan), 90)), no_number);
     EXPECT_EQ(answer(wallet.set_limit(btc, Side::buy, Size::units(1), 90)), "5");
+    wallet.update(btc, flat(0));
+    EXPECT_EQ(answer(wallet.set(btc, Side::buy, Size::units(1))), bad_price);
 }
 
 TEST(Submission, IsRefusedWhereTheAccountCouldNotCarryIt) {
@@ -104,6 +106,14 @@ TEST(Reset, StartsAgainUnderTheSameSettingsAndCosts) {
     EXPECT_TRUE(wallet.orders().empty());
     hold(wallet, btc, 15, 100);
     EXPECT_EQ(wallet.funds(), -501);
+}
+
+TEST(Copy, GoesOnByItself) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    PaperWallet copy = wallet;
+    hold(copy, btc, 2, 100);
+    EXPECT_EQ(wallet.position(btc).units, 5);
 }
 
 TEST(Settings, AreRefusedOutsideTheirRange) {
