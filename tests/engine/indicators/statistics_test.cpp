@@ -129,9 +129,9 @@ TEST(Statistics, DivideByNoVarianceThatIsNoise) {
     EXPECT_EQ(last_value("variance_ratio", pairs), 1.0);
 }
 
-TEST(Percentile, TakesAFraction) {
-    for (const double pct : {-0.1, 1.1, std::nan("")})
-        EXPECT_THROW(Percentile(5, pct), InvariantFailure) << pct;
+TEST(Statistics, AreNotBuiltWithParametersThatMeanNothing) {
+    for (const double pct : {-0.1, 1.1, std::nan("")}) EXPECT_THROW(Percentile(5, pct), InvariantFailure);
+    EXPECT_THROW(VarianceRatio(4, 3), InvariantFailure);
 }
 
 TEST(LinReg, MeasuresTimeInBarsAndNotInValues) {

@@ -162,7 +162,7 @@ TEST(WindowQuantile, HoldsExactlyTheValuesOfItsWindow) {
             return value.real() ? *value.real() : infinity;
         })) << saved.write();
     }
-    fed(window, {1.0, 0.0, 2.0, -0.0, 0.0, 4.0, 3.0});
+    fed(window, {1.0, 0.0, 2.0, -0.0, 5.0, 4.0, 3.0});
     ASSERT_TRUE(resumed.load(window.save()));
     EXPECT_EQ(resumed.save().write(), window.save().write());
 }

@@ -87,6 +87,22 @@ TEST(SharesOfTheAccount, AreNothingOfDebts) {
     }
 }
 
+TEST(SharesOfTheAccount, AreOfWhatItIsWorthAsTheOrderFills) {
+    PaperWallet wallet(1000);
+    hold(wallet, eth, 10, 50);
+    wallet.update(btc, flat(100));
+    wallet.update(eth, bar(50, 60, 50, 60));
+    wallet.set(btc, Side::buy, Size::value_fraction(0.4));
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 4.4 BTC at 100, market 1")
+        << "at the last close of ETH";
+
+    PaperWallet limited(1000);
+    hold(limited, btc, 5, 100);
+    limited.set_limit(btc, Side::sell, Size::value_fraction(0.5), 120);
+    EXPECT_EQ(told(limited.update(btc, bar(100, 120, 100, 100))), "sell 9.583333 BTC at 120, limit 1")
+        << "at the limit's own price";
+}
+
 TEST(SharesOfTheAccount, TellWhatWasAskedFor) {
     PaperWallet wallet(1000);
     wallet.set_costs_for(btc, {.commission = PercentageCommission{0.01}});
