@@ -84,6 +84,7 @@ TEST(SharesOfTheAccount, AreNothingOfDebts) {
         wallet.update(btc, flat(100));
         wallet.set(btc, Side::buy, size);
         EXPECT_EQ(told(wallet.update(btc, flat(100))), "");
+        EXPECT_EQ(refusals(wallet), "");
     }
 }
 
