@@ -14,9 +14,8 @@ struct Due {
     Side side = Side::buy;
 };
 
-// What brings cash in goes before what spends it, and otherwise the older order first.
-void sort_by_cash(std::vector<Due>& queue) {
-    std::ranges::stable_sort(queue, {}, [](const Due& due) { return std::pair(due.buys, due.order.id); });
+void sort_by_turn(std::vector<Due>& queue) {
+    std::ranges::stable_sort(queue, {}, [](const Due& due) { return Turn{due.buys, due.order.id}; });
 }
 
 void fill_market_orders(Books& books, std::span<const Fed> fed, std::vector<Order>& filled) {
@@ -33,7 +32,7 @@ void fill_market_orders(Books& books, std::span<const Fed> fed, std::vector<Orde
                          {*symbol, OrderKind::market, order->id(), open, target},
                          sized ? sized->size : Size::units(target)});
     }
-    sort_by_cash(queue);
+    sort_by_turn(queue);
     for (const Due& due : queue) {
         execute(books, due.order, Mark::open, due.size.is_share_of_account(), filled);
     }
@@ -52,7 +51,7 @@ void fill_protective_legs(Books& books, std::span<const Fed> fed, std::vector<Or
         queue.push_back(
             {position < 0.0, {*symbol, fired->kind, fired->leg.id, fired->price, 0.0}, fired->leg.size});
     }
-    sort_by_cash(queue);
+    sort_by_turn(queue);
     for (Due& due : queue) {
         const double position = account.position(due.order.symbol);
         const double units = books.units_of(due.size, due.order.price, account.equity(), position);
@@ -75,7 +74,7 @@ void fill_limits(Books& books, std::span<const Fed> fed, std::vector<Order>& fil
         queue.push_back({buys, {*symbol, OrderKind::limit, limit->id, *price, 0.0}, limit->size, limit->side});
         account.limits.erase(*symbol);
     }
-    sort_by_cash(queue);
+    sort_by_turn(queue);
     for (Due& due : queue) {
         const Symbol& symbol = due.order.symbol;
         const double price = due.order.price;

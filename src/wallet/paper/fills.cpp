@@ -128,6 +128,11 @@ Fitted fit_to_account(const Books& books, Execution order, const RestOfBook& res
 
 }  // namespace
 
+RestOfBook rest_beside(const Account& account, const Execution& order, Mark mark) {
+    const bool grows = std::fabs(order.target) > std::fabs(account.position(order.symbol));
+    return grows ? account.rest_of_book(order.symbol, mark) : RestOfBook();
+}
+
 std::expected<std::optional<Order>, WalletError> fill_at(Books& books, Execution order, const RestOfBook& rest,
                                                          double requested) {
     // A remainder that counts as flat is traded too. Left behind, it would leave the books without a fill.
@@ -158,9 +163,7 @@ void execute(Books& books, Execution order, Mark mark, bool is_fitted, std::vect
     if (is_fitted && !is_price(order.price)) return log_refusal(WalletError::non_positive_price);
 
     const double position = books.account.position(order.symbol), requested = order.target;
-    // The rest of the book counts only where the position grows.
-    const bool grows = std::fabs(order.target) > std::fabs(position);
-    const RestOfBook rest = grows ? books.account.rest_of_book(order.symbol, mark) : RestOfBook();
+    const RestOfBook rest = rest_beside(books.account, order, mark);
     std::optional<WalletError> shortfall;
     // Without a number for the rest there is nothing to fit to, and what grows is refused.
     if (is_fitted && !std::isnan(rest.gross)) {

@@ -15,6 +15,16 @@ struct Execution {
     double target;
 };
 
+// When an order fills among others: what brings cash in goes before what spends it, and otherwise the older order.
+struct Turn {
+    bool buys;
+    OrderId id;
+    auto operator<=>(const Turn&) const = default;
+};
+
+// The rest of the book for an order. It counts only where the position grows, and is not added up elsewhere.
+RestOfBook rest_beside(const Account& account, const Execution& order, Mark mark);
+
 // Gives the fill, nothing where the position is at its target already, or the reason why the order is refused.
 // `requested` is the target that was asked for before the order was fitted to the account.
 std::expected<std::optional<Order>, WalletError> fill_at(Books& books, Execution order, const RestOfBook& rest,

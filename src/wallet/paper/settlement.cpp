@@ -12,10 +12,8 @@ std::vector<Order> PaperWallet::settle_position(const Symbol& symbol, double tar
 
     WalletError error = WalletError::no_price;
     if (account.bars.find(symbol)) {
-        const bool grows = !(std::fabs(target) <= std::fabs(account.position(symbol)));
-        const RestOfBook rest = grows ? account.rest_of_book(symbol, Mark::close) : RestOfBook();
         const Execution order{symbol, OrderKind::market, id, account.price(symbol), target};
-        const auto outcome = fill_at(books_, order, rest, target);
+        const auto outcome = fill_at(books_, order, rest_beside(account, order, Mark::close), target);
         if (outcome) return *outcome ? std::vector{**outcome} : std::vector<Order>();
         error = outcome.error();
         id = account.next_id.take();
@@ -26,20 +24,19 @@ std::vector<Order> PaperWallet::settle_position(const Symbol& symbol, double tar
 
 std::vector<Order> PaperWallet::settle_pending() {
     struct Settled {
-        bool buys;
-        OrderId id;
+        Turn turn;
         Units target;
     };
-    // Every target is fixed before the first fill, and what sells goes first: its cash pays for the rest.
+    // Every target is fixed before the first fill.
     const double equity = books_.account.equity();
     std::vector<Settled> queue;
     for (const auto& [symbol, order] : books_.account.pending) {
         const double position = books_.account.position(symbol);
         const std::optional<double> close = price(symbol);
         const double target = close ? books_.target_of(order, symbol, *close, equity) : position;
-        queue.push_back({target > position, order.id(), {symbol, target}});
+        queue.push_back({{target > position, order.id()}, {symbol, target}});
     }
-    std::ranges::stable_sort(queue, {}, [](const Settled& order) { return std::pair(order.buys, order.id); });
+    std::ranges::stable_sort(queue, {}, &Settled::turn);
 
     std::vector<Order> filled;
     for (const Settled& order : queue) {
