@@ -1,4 +1,5 @@
 // The module: everything that Python sees of torvex, registered in one order.
+#include "indicators/ops/tolerance.h"
 #include "registry.h"
 #include "wallet/account_classes.h"
 
@@ -21,8 +22,8 @@ struct ConstantRow {
     double value;
 };
 constexpr ConstantRow kConstants[] = {
-    {"DEFAULT_TOLERANCE_ABS", 1e-12},
-    {"DEFAULT_TOLERANCE_REL", 1e-9},
+    {"DEFAULT_TOLERANCE_ABS", Tolerance().abs},
+    {"DEFAULT_TOLERANCE_REL", Tolerance().rel},
     {"MATERIALLY_FITTED", kMateriallyFitted},
 };
 

@@ -5,15 +5,6 @@
 namespace torvex {
 namespace {
 
-template <class T, class... Types>
-consteval PayloadType type_among(std::type_identity<std::variant<Types...>>) {
-    std::size_t position = 0;
-    (void)((std::is_same_v<T, Types> || (++position, false)) || ...);
-    return static_cast<PayloadType>(position);
-}
-template <class T>
-constexpr PayloadType payload_type = type_among<T>(std::type_identity<PayloadValue>());
-
 PayloadValue converted(PayloadValue value, PayloadType wanted) {
     const PayloadType given = type_of(value);
     if (given == wanted) return value;

@@ -8,19 +8,19 @@ namespace torvex {
 namespace {
 
 template <class Out>
-Result<Chain<Snapshot, Out>> into(PayloadType wanted, AnyChain::Held&& held) {
+Result<Chain<Snapshot, Out>> into(AnyChain::Held&& held) {
     if (auto* chain = std::get_if<Chain<Snapshot, Out>>(&held)) return std::move(*chain);
     const auto found = static_cast<PayloadType>(held.index());
-    return refuse(fill("expected a {} expression, got {}", type_name(wanted), type_name(found)));
+    return refuse(fill("expected a {} expression, got {}", type_name(payload_type<Out>), type_name(found)));
 }
 
 template <class Out>
-Chain<Snapshot, Out> expected(PayloadType wanted, AnyChain::Held&& held, std::string_view name) {
+Chain<Snapshot, Out> expected(AnyChain::Held&& held, std::string_view name) {
     if (auto* chain = std::get_if<Chain<Snapshot, Out>>(&held)) return std::move(*chain);
     const auto found = static_cast<PayloadType>(held.index());
     throw InvariantFailure(
         fill("`{}` built a {} chain, expected {} — the per-symbol template was not probed at build time", name,
-             type_name(found), type_name(wanted)));
+             type_name(found), type_name(payload_type<Out>)));
 }
 
 }  // namespace
@@ -30,27 +30,17 @@ std::string_view type_name(PayloadType type) {
     return names[static_cast<std::size_t>(type)];
 }
 
-Result<Chain<Snapshot, double>> AnyChain::into_real() && {
-    return into<double>(PayloadType::Real, std::move(held_));
-}
-Result<Chain<Snapshot, bool>> AnyChain::into_bool() && {
-    return into<bool>(PayloadType::Bool, std::move(held_));
-}
-Result<Chain<Snapshot, Atom>> AnyChain::into_atom() && {
-    return into<Atom>(PayloadType::Atom, std::move(held_));
-}
-Result<Chain<Snapshot, Candle>> AnyChain::into_candle() && {
-    return into<Candle>(PayloadType::Candle, std::move(held_));
-}
-Result<Chain<Snapshot, SharedText>> AnyChain::into_str() && {
-    return into<SharedText>(PayloadType::Str, std::move(held_));
-}
+Result<Chain<Snapshot, double>> AnyChain::into_real() && { return into<double>(std::move(held_)); }
+Result<Chain<Snapshot, bool>> AnyChain::into_bool() && { return into<bool>(std::move(held_)); }
+Result<Chain<Snapshot, Atom>> AnyChain::into_atom() && { return into<Atom>(std::move(held_)); }
+Result<Chain<Snapshot, Candle>> AnyChain::into_candle() && { return into<Candle>(std::move(held_)); }
+Result<Chain<Snapshot, SharedText>> AnyChain::into_str() && { return into<SharedText>(std::move(held_)); }
 
 Chain<Snapshot, double> AnyChain::expect_real(std::string_view name) && {
-    return expected<double>(PayloadType::Real, std::move(held_), name);
+    return expected<double>(std::move(held_), name);
 }
 Chain<Snapshot, bool> AnyChain::expect_bool(std::string_view name) && {
-    return expected<bool>(PayloadType::Bool, std::move(held_), name);
+    return expected<bool>(std::move(held_), name);
 }
 
 AnyChain chain_over_candle(Chain<Snapshot, Candle> outer, AnyChain inner) {

@@ -15,6 +15,15 @@ using PayloadValue = std::variant<double, bool, Atom, Candle, SharedText, Timest
 std::string_view type_name(PayloadType type);
 inline PayloadType type_of(const PayloadValue& value) { return static_cast<PayloadType>(value.index()); }
 
+template <class T, class... Types>
+consteval PayloadType type_among(std::type_identity<std::variant<Types...>>) {
+    std::size_t position = 0;
+    (void)((std::is_same_v<T, Types> || (++position, false)) || ...);
+    return static_cast<PayloadType>(position);
+}
+template <class T>
+constexpr PayloadType payload_type = type_among<T>(std::type_identity<PayloadValue>());
+
 // A chain over snapshots with any output. Converting it to the type that a place needs uses it up.
 class AnyChain {
 public:

@@ -34,11 +34,12 @@ inline AnyAtomSource atoms_of(OptionalAtoms atoms) {
 // A chain over atoms, for indicators that read whole bars beside their source.
 Chain<Atom, double> require_candle_source(AnySource source);
 
-// The multi-output indicator of a core. A source that reads candles is fed atoms here.
+// The multi-output indicator of a core.
 template <class Core>
 AnyMulti multi(Carrier<Lines> chain) {
     return {Core::lines, std::move(chain)};
 }
+// Its source: one that reads candles is fed atoms here.
 inline AnySource lifted(AnySource source) {
     return root_of(source) == Root::candle ? AnySource(under<Atom>(std::move(source))) : std::move(source);
 }

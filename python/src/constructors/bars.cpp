@@ -40,11 +40,14 @@ AnyMulti multi_over_bars(Arguments& arguments) {
 
 AnySource atr(Arguments& arguments) {
     PeriodAndBars given(arguments);
-    return over_handles(Atr(given.period), over_handles(TrueRange{}, std::move(given.bars)));
+    return with_chain(std::move(given.bars),
+                      [&](auto bars) -> Carrier<double> { return torvex::atr(std::move(bars), given.period); });
 }
 AnyMulti adx(Arguments& arguments) {
     PeriodAndBars given(arguments);
-    return multi<Adx>(over_handles(Adx(given.period), over_handles(Dmi(given.period), std::move(given.bars))));
+    return multi<Adx>(with_chain(std::move(given.bars), [&](auto bars) -> Carrier<Lines> {
+        return torvex::adx(std::move(bars), given.period);
+    }));
 }
 
 AnySource sar(Arguments& arguments) {

@@ -24,12 +24,11 @@ AnyMulti keltner(Arguments& arguments) {
 }
 
 AnyMulti donchian(Arguments& arguments) {
-    auto high = arguments.take<AnySource>(), low = arguments.take<AnySource>();
+    AnySource high = lifted(arguments.take<AnySource>()), low = lifted(arguments.take<AnySource>());
     const auto period = arguments.take<std::uint64_t>();
     check_periods({period});
-    const Root root = common_root({root_of(high), root_of(low)});
     return multi<Donchian>(
-        with_input(root == Root::candle ? Root::atom : root, [&]<class In>() -> Carrier<Lines> {
+        with_input(common_root({root_of(high), root_of(low)}), [&]<class In>() -> Carrier<Lines> {
             return torvex::donchian<In>(under<In>(std::move(high)), under<In>(std::move(low)), period);
         }));
 }
