@@ -45,21 +45,18 @@ OverlayInfo make(Arguments& arguments) {
     return OverlayInfo(schema, std::move(cells));
 }
 
-Ref cell_or_none(const OverlayValue* cell) { return cell ? to_python(*cell) : none(); }
-
 Ref schema(const OverlayInfo& row) { return to_python(row.schema()); }
 std::vector<OverlayCell> values(const OverlayInfo& row) { return row.values(); }
 std::size_t size(const OverlayInfo& row) { return row.values().size(); }
-Ref get(const OverlayInfo& row, Arguments& arguments) {
-    return cell_or_none(row.get(arguments.take<std::uint64_t>()));
+const OverlayValue* get(const OverlayInfo& row, Arguments& arguments) {
+    return row.get(arguments.take<std::uint64_t>());
 }
-Ref get_by_key(const OverlayInfo& row, Arguments& arguments) {
-    return cell_or_none(row.get_by_key(arguments.take<std::string_view>()));
+const OverlayValue* get_by_key(const OverlayInfo& row, Arguments& arguments) {
+    return row.get_by_key(arguments.take<std::string_view>());
 }
 template <class T>
-Ref get_typed(const OverlayInfo& row, Arguments& arguments) {
-    const OverlayValue* cell = row.get(arguments.take<std::uint64_t>());
-    return cell && std::holds_alternative<T>(*cell) ? cell_or_none(cell) : none();
+const T* get_typed(const OverlayInfo& row, Arguments& arguments) {
+    return std::get_if<T>(get(row, arguments));
 }
 std::string write(const OverlayInfo& row) { return fill("OverlayInfo(values={})", debug(row)); }
 Ref reduce(const OverlayInfo& row) { return rebuilt_by_class<OverlayInfo>(row.schema(), row.values()); }

@@ -8,12 +8,10 @@ Snapshot make(Arguments& arguments) {
     return mapping == Py_None ? Snapshot() : extract_snapshot(mapping);
 }
 
-std::optional<Atom> found(const Atom* atom) { return atom ? std::optional(*atom) : std::nullopt; }
-
 Selector tags(const Snapshot::Entry& entry) { return {entry.symbol, entry.stream}; }
 
-std::optional<Atom> find(const Snapshot& snapshot, Arguments& arguments) {
-    return found(snapshot.find(coerce_selector(arguments.take_object())));
+const Atom* find(const Snapshot& snapshot, Arguments& arguments) {
+    return snapshot.find(coerce_selector(arguments.take_object()));
 }
 void push(Snapshot& snapshot, Arguments& arguments) {
     PyObject* key = arguments.take_object();
@@ -40,7 +38,7 @@ Ref reduce(const Snapshot& snapshot) { return rebuilt_by("_rebuild_snapshot", it
 bool is_empty(const Snapshot& snapshot) { return snapshot.size() == 0; }
 std::size_t size(const Snapshot& snapshot) { return snapshot.size(); }
 
-std::optional<Atom> sole_atom(const Snapshot& snapshot) {
+const Atom* sole_atom(const Snapshot& snapshot) {
     const auto sole = snapshot.sole_atom();
     if (!sole) {
         raise(PyExc_ValueError,
@@ -49,7 +47,7 @@ std::optional<Atom> sole_atom(const Snapshot& snapshot) {
                    "(calendar reads, which only touch the shared timestamp).",
                    sole.error()));
     }
-    return found(*sole);
+    return *sole;
 }
 
 std::string write(const Snapshot& snapshot) {

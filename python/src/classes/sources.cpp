@@ -29,22 +29,20 @@ std::string write_text(const AnyStrSource& self) {
 
 // --- AtomSource -------------------------------------------------------------------------------------------
 
-std::optional<Atom> copied(const Atom* atom) { return atom ? std::optional(*atom) : std::nullopt; }
-
-std::optional<Atom> update_atom(AtomSource& self, Arguments& arguments) {
+const Atom* update_atom(AtomSource& self, Arguments& arguments) {
     PyObject* object = arguments.take_object();
     return std::visit(
-        [&]<class In>(Chain<In, Atom>& chain) -> std::optional<Atom> {
+        [&]<class In>(Chain<In, Atom>& chain) -> const Atom* {
             if constexpr (std::is_same_v<In, Atom> || std::is_same_v<In, Snapshot>) {
                 In sample = extract_sample<In>(object);
-                return copied(chain->update(self.sample.emplace<In>(std::move(sample))));
+                return chain->update(self.sample.emplace<In>(std::move(sample)));
             } else {
                 throw InvariantFailure("atoms come from atoms and snapshots only");
             }
         },
         self.chain);
 }
-std::optional<Atom> atom(const AtomSource& self) { return copied(current(self.chain)); }
+const Atom* atom(const AtomSource& self) { return current(self.chain); }
 
 std::string write_atom(const AtomSource& self) {
     return fill("AtomSource(root={})", root_of(self.chain) == Root::atom ? "atom" : "snapshot");

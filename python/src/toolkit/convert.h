@@ -165,6 +165,11 @@ template <class T>
 struct To<std::optional<T>> {
     static Ref convert(const std::optional<T>& value) { return value ? to_python(*value) : none(); }
 };
+// A value that is lent, or null for none.
+template <class T>
+requires(!std::same_as<T, char>) struct To<const T*> {
+    static Ref convert(const T* value) { return value ? to_python(*value) : none(); }
+};
 template <class... Alternatives>
 struct To<std::variant<Alternatives...>> {
     static Ref convert(const std::variant<Alternatives...>& value) {
