@@ -1,6 +1,7 @@
 // Wilder's directional movement: how much of a market's range is movement up, and how much is movement down.
 #pragma once
 
+#include "indicators/movement.h"
 #include "indicators/smoothing.h"
 #include "indicators/true_range.h"
 #include "runtime/over.h"
@@ -23,15 +24,16 @@ struct Dmi {
         const double high = (*previous)[0], low = (*previous)[1], close = (*previous)[2];
         *previous = now;
         const double up = bar.high - high, down = low - bar.low;
-        double moves[] = {up > down && up > 0.0 ? up : 0.0, down > up && down > 0.0 ? down : 0.0,
-                          true_range(bar, close)};
+        const double rise = value_if((up > down) & (up > 0.0), up),
+                     fall = value_if((down > up) & (down > 0.0), down), moved = true_range(bar, close);
         // The three averages take a bar together or not at all, or they would be means of different bars.
-        if (!std::isfinite(moves[0] + moves[1] + moves[2])) std::ranges::fill(moves, std::nan(""));
+        if (!std::isfinite(rise + fall + moved)) [[unlikely]]
+            return range.value() ? Maybe<Lines>(Lines(std::nan(""), std::nan(""))) : Maybe<Lines>();
 
-        const MaybeReal up_average = plus.update(moves[0]), down_average = minus.update(moves[1]),
-                        range_average = range.update(moves[2]);
+        const MaybeReal up_average = plus.take(rise), down_average = minus.take(fall),
+                        range_average = range.take(moved);
         if (!range_average) return {};
-        return Lines{{share(*up_average, *range_average), share(*down_average, *range_average)}};
+        return Lines(share(*up_average, *range_average), share(*down_average, *range_average));
     }
     Readiness readiness(Readiness source) const { return source.then(range.period(), range.settling_bars()); }
     static constexpr auto fields() {
@@ -54,9 +56,9 @@ struct Adx {
 
     explicit Adx(std::uint64_t period) : smoothed(period) {}
 
-    Maybe<Lines> push(const Maybe<Lines>& dmi) {
-        if (dmi) {
-            const double up = (*dmi)[0], down = (*dmi)[1], both = up + down;
+    Maybe<Lines> push(const Maybe<Lines>& shares) {
+        if (shares) {
+            const double up = (*shares)[0], down = (*shares)[1], both = up + down;
             const MaybeReal average = smoothed.update(both == 0.0 ? 0.0 : std::fabs(up - down) * 100.0 / both);
             plus = up;
             minus = down;
@@ -66,7 +68,7 @@ struct Adx {
     }
     Maybe<Lines> value() const {
         if (!plus || !minus || !adx) return {};
-        return Lines{{*plus, *minus, *adx}};
+        return Lines(*plus, *minus, *adx);
     }
     Readiness readiness(Readiness dmi) const {
         return dmi.then(smoothed.period() - 1, smoothed.settling_bars());

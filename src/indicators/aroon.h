@@ -22,7 +22,7 @@ struct Aroon {
         const MaybeReal high = highest.update(bar.high), low = lowest.update(bar.low);
         if (!high || !low) return {};
         const double up = recency(highest.age()), down = recency(lowest.age());
-        return Lines{{up, down, up - down}};
+        return Lines(up, down, up - down);
     }
     Readiness readiness(Readiness source) const { return source.then(period); }
     static constexpr auto fields() {

@@ -8,23 +8,24 @@
 namespace torvex {
 
 struct Atr {
-    using Step = double(double);
-    static constexpr std::array sources{"true_range"};
+    using Step = double(Candle);
     static constexpr bool keeps_value = true;
+    Stage<TrueRange> ranges{TrueRange()};
     WilderState smoothed;
 
     explicit Atr(std::uint64_t period) : smoothed(period) {}
 
-    MaybeReal push(double true_range) { return smoothed.update(true_range); }
+    MaybeReal push(const Candle& bar) { return smoothed.update(*ranges.push(bar)); }
     Readiness readiness(Readiness source) const {
         return source.then(smoothed.period() - 1, smoothed.settling_bars());
     }
+    static constexpr auto stages() { return std::tuple{state("true_range", &Atr::ranges)}; }
     static constexpr auto fields() { return std::tuple{state("state", &Atr::smoothed)}; }
 };
 
 template <class In>
 Chain<In, double> atr(Chain<In, Candle> bars, std::uint64_t period) {
-    return over(Atr(period), over(TrueRange{}, std::move(bars)));
+    return over(Atr(period), std::move(bars));
 }
 
 }  // namespace torvex

@@ -10,7 +10,7 @@ namespace torvex {
 
 inline constexpr std::array band_lines{"upper", "middle", "lower"};
 
-inline Lines band(double middle, double width) { return {{middle + width, middle, middle - width}}; }
+inline Lines band(double middle, double width) { return {middle + width, middle, middle - width}; }
 
 // The mean of the last `period` values, and `k` population standard deviations on each side.
 struct Bollinger {
@@ -55,7 +55,7 @@ struct Donchian {
     static constexpr std::array sources{"high", "low"};
     static constexpr auto lines = band_lines;
 
-    Maybe<Lines> push(double high, double low) const { return Lines{{high, (low + high) * 0.5, low}}; }
+    Maybe<Lines> push(double high, double low) const { return Lines(high, (low + high) * 0.5, low); }
 };
 
 template <class In>

@@ -26,8 +26,8 @@ struct LinReg {
         const double oldest_x = cov.window().oldest()[0];
         const bool is_flat = var_x < kLeastVariance || var_y < kLeastVariance;
         const double explained = is_flat ? 0.0 : (covariance * covariance) / (var_x * var_y);
-        return Lines{{slope, mean_y + slope * (oldest_x - mean_x), mean_y + slope * (x - mean_x),
-                      explained > 1.0 ? 1.0 : explained}};
+        return Lines(slope, mean_y + slope * (oldest_x - mean_x), mean_y + slope * (x - mean_x),
+                     explained > 1.0 ? 1.0 : explained);
     }
     Readiness readiness(Readiness source) const { return source.then(cov.period() - 1); }
     static constexpr auto fields() {

@@ -19,7 +19,7 @@ struct Macd {
         const double fast_average = fast.update(x);
         const double macd = fast_average - slow.update(x);
         const double average = signal.update(macd);
-        return Lines{{macd, average, macd - average}};
+        return Lines(macd, average, macd - average);
     }
     // The two averages of the source settle side by side, and the signal after them.
     Readiness readiness(Readiness source) const {

@@ -2,13 +2,20 @@
 // that one bad price neither counts as a rise nor its correction as a fall.
 #pragma once
 
+#include <bit>
 #include <cmath>
+#include <cstdint>
 
 namespace torvex {
 
 inline double movement(double from, double to) {
     const double distance = to - from;
     return std::isfinite(distance) ? distance : 0.0;
+}
+
+// The value, or 0. Without a branch: nothing can predict which of two prices is the higher.
+inline double value_if(bool holds, double value) {
+    return std::bit_cast<double>(std::bit_cast<std::uint64_t>(value) & -std::uint64_t(holds));
 }
 
 }  // namespace torvex

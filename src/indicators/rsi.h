@@ -9,17 +9,17 @@ namespace torvex {
 
 struct Rsi {
     using Step = double(double);
-    std::optional<double> prev{};
+    MaybeReal prev;
     WilderState gain, loss;
 
     explicit Rsi(std::uint64_t period) : gain(period), loss(period) {}
 
     MaybeReal push(double x) {
-        const std::optional<double> before = std::exchange(prev, x);
+        const MaybeReal before = std::exchange(prev, x);
         if (!before) return {};
         const double move = movement(*before, x);
-        const MaybeReal up = gain.update(move > 0.0 ? move : 0.0);
-        const MaybeReal down = loss.update(move < 0.0 ? -move : 0.0);
+        const MaybeReal up = gain.take(std::max(0.0, move));
+        const MaybeReal down = loss.take(std::max(0.0, -move));
         if (!up || !down) return {};
         // Without losses the index is at its top, in a flat market too.
         return *down == 0.0 ? 100.0 : 100.0 - 100.0 / (*up / *down + 1.0);

@@ -40,6 +40,10 @@ public:
     MaybeReal update(double x) {
         if (!std::isfinite(x)) [[unlikely]]
             return value_ ? MaybeReal(x) : MaybeReal();
+        return take(x);
+    }
+    // The same for a sample that is known to be finite.
+    MaybeReal take(double x) {
         const double period = static_cast<double>(period_);
         if (value_) {
             value_ = ((period - 1.0) * *value_ + x) / period;
@@ -58,8 +62,10 @@ public:
     Status load(const Json& saved);
 
 private:
-    std::uint64_t period_, seen_ = 0;
+    std::uint64_t period_;
     double sum_ = 0.0;
+    std::uint64_t seen_ =
+        0;  // between the reals, or the compiler keeps them as one pair and every bar waits for it
     MaybeReal value_;
 };
 

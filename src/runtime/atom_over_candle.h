@@ -16,7 +16,8 @@ public:
         return last_ = atom.candle ? inner_->update(*atom.candle) : Maybe<Out>();
     }
     Slice<Out> update_slice(std::span<const Atom> atoms, Maybe<Out>* room) override {
-        if (atoms.empty() || !std::ranges::all_of(atoms, &Atom::is_priceable)) {
+        if (atoms.empty() ||
+            !std::ranges::all_of(atoms, [](const Atom& atom) { return atom.is_priceable(); })) {
             return DynIndicator<Atom, Out>::update_slice(atoms, room);
         }
         const Slice<Out> outputs =

@@ -17,6 +17,9 @@ struct Lines {
     static constexpr std::size_t most = 4;
     std::array<double, most> value;
 
+    constexpr Lines(double first = 0.0, double second = 0.0, double third = 0.0, double fourth = 0.0)
+        : value{first, second, third, fourth} {}
+
     constexpr double operator[](std::size_t line) const { return value[line]; }
 };
 

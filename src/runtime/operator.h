@@ -72,9 +72,7 @@ public:
     explicit CoreOperator(Core core) : core_(std::move(core)) {}
 
     Maybe<Out> push(Maybe<Ins>... inputs) override {
-        Maybe<Out> output{};
-        if (step(core_, output, inputs...)) value_ = output;
-        return output;
+        return step(core_, value_, inputs...) ? value_ : Maybe<Out>();
     }
 
     // Flattened, so that a local core can live in registers for the whole slice.
@@ -83,7 +81,11 @@ public:
         Core core = std::move(core_);
         const Maybe<Out>* value = nullptr;
         for (std::size_t i = 0; i < count; ++i) {
-            if (step(core, outputs[i], inputs[i]...)) value = outputs + i;
+            if (step(core, outputs[i], inputs[i]...)) {
+                value = outputs + i;
+            } else {
+                outputs[i] = {};
+            }
         }
         core_ = std::move(core);
         if (value) value_ = *value;
@@ -158,15 +160,16 @@ private:
         }
     }
 
-    // Whether the output is the new value.
+    // Whether there is a new value, or else the output is left as it was.
     static bool step(Core& core, Maybe<Out>& output, const Maybe<Ins>&... inputs) {
         if constexpr (requires { core.push(inputs...); }) {
             put(output, [&] { return core.push(inputs...); });
         } else if ((inputs && ...)) {
             put(output, [&] { return core.push(*inputs...); });
+        } else if (keeps_value) {
+            return false;
         } else {
             output = {};
-            return !keeps_value;
         }
         return true;
     }

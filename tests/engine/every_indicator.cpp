@@ -38,7 +38,7 @@ std::string bits(const Lines& lines) {
     return text;
 }
 std::string bits(const Candle& bar) {
-    return bits(Lines{{bar.open, bar.high, bar.low, bar.close}}) + bits(bar.volume);
+    return bits(Lines(bar.open, bar.high, bar.low, bar.close)) + bits(bar.volume);
 }
 
 template <class T>

@@ -1,5 +1,7 @@
 #include "indicators/stats/window_extreme.h"
 
+#include <ranges>
+
 #include "indicators/stats/saved_window.h"
 
 namespace torvex {
@@ -52,22 +54,29 @@ Status expect_candidates(const WindowExtremeRepr& saved) {
 }  // namespace
 
 template <Extreme extreme>
-WindowExtreme<extreme>::WindowExtreme(std::size_t period)
-    : candidates_(room_for<Candidate>(period)), period_(period) {}
+WindowExtreme<extreme>::WindowExtreme(std::size_t period) : ends_(room_for<Sample>(period)), period_(period) {}
 
 template <Extreme extreme>
 WindowExtreme<extreme>::WindowExtreme(const WindowExtreme& other) : WindowExtreme(other.period_) {
-    for (; size_ < other.size_; ++size_) candidates_[size_] = other.candidates_[other.slot(size_)];
+    std::copy_n(other.ends_.get(), std::min(other.count_, period_), ends_.get());
+    place_ = other.place_;
     count_ = other.count_;
+    beginning_ = other.beginning_;
 }
 
+// What is saved are the samples that can still become the extreme, oldest first: none after them displaces them.
 template <Extreme extreme>
 Json WindowExtreme<extreme>::save() const {
-    Json::List deque;
-    for (std::size_t i = 0; i < size_; ++i) {
-        const Candidate& candidate = candidates_[slot(i)];
-        deque.push_back(Json::List{candidate.index, candidate.value});
+    std::vector<Sample> candidates;
+    for (std::uint64_t index = count_; index > count_ - std::min(count_, period_);) {
+        const Sample& sample = ends_[--index % period_];
+        const bool is_held = sample.index == index;  // otherwise a later one of its block stands here
+        if (is_held && (candidates.empty() || better(sample, candidates.back()).index == index))
+            candidates.push_back(sample);
     }
+    Json::List deque;
+    for (const Sample& sample : candidates | std::views::reverse)
+        deque.push_back(Json::List{sample.index, sample.value});
     return Json::Object{{"period", period_}, {"deque", std::move(deque)}, {"count", count_}};
 }
 
@@ -78,10 +87,19 @@ Status WindowExtreme<extreme>::load(const Json& saved) {
     if (read.period == 0) return refuse("window period must be greater than zero");
     if (Status status = expect_candidates(read); !status) return status;
     if (Status status = expect_period(read.period, period_); !status) return status;
-    clear();
-    for (const SavedCandidate& candidate : read.deque)
-        candidates_[size_++] = {candidate.index, candidate.value};
     count_ = read.count;
+    place_ = count_ % period_;
+    // Each candidate also stands for the samples before it, which it has displaced.
+    Sample newer{count_ - 1, std::numeric_limits<double>::quiet_NaN()};
+    for (std::uint64_t index = count_; index > count_ - std::min(count_, period_);) {
+        --index;
+        if (!read.deque.empty() && read.deque.back().index == index) {
+            newer = {index, read.deque.back().value};
+            read.deque.pop_back();
+        }
+        ends_[index % period_] = newer;
+    }
+    if (place_ > 0) beginning_ = ends_[0];
     return {};
 }
 

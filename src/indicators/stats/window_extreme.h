@@ -1,4 +1,4 @@
-// The largest or the smallest of the last `period` samples, in constant time however long the window.
+// The largest or the smallest of the last `period` samples, in the same time however long the window.
 #pragma once
 
 #include "indicators/stats/ring.h"
@@ -7,12 +7,15 @@ namespace torvex {
 
 enum class Extreme { max, min };
 
-// Holds the samples that can still become the extreme, oldest first: each is beaten by every one before it. Of
-// equal extremes the newest stays. NaN never wins over a number.
+// The samples come in blocks of `period`, and a window is the end of one block and the beginning of the next. The
+// extreme of the beginning grows with it; those of all ends are found when the block is complete, in one pass
+// backwards. So no branch depends on which of two prices is the larger, which nothing can predict.
+//
+// Of equal extremes the newest stays. NaN never wins over a number.
 template <Extreme extreme>
 class WindowExtreme {
 public:
-    struct Candidate {
+    struct Sample {
         std::uint64_t index;  // counts the samples since the start
         double value;
     };
@@ -21,22 +24,20 @@ public:
 
     // The extreme once `period` samples have been pushed.
     MaybeReal update(double x) {
-        const std::uint64_t index = count_++;
-        if (size_ > 0 && index - front().index >= period_) {
-            first_ = slot(1);
-            --size_;
+        const Sample newest{count_++, x};
+        beginning_ = place_ == 0 ? newest : better(beginning_, newest);
+        ends_[place_] = newest;
+        if (++place_ == period_) {
+            while (--place_ > 0) ends_[place_ - 1] = better(ends_[place_ - 1], ends_[place_]);
         }
-        while (size_ > 0 && displaces(x, candidates_[slot(size_ - 1)].value)) --size_;
-        candidates_[slot(size_++)] = {index, x};
         return count_ < period_ ? MaybeReal() : front().value;
     }
 
     std::uint64_t period() const { return period_; }
-    const Candidate& front() const { return candidates_[first_]; }
     // How many samples ago the extreme was pushed.
     std::uint64_t age() const { return count_ - 1 - front().index; }
 
-    void clear() { first_ = size_ = count_ = 0; }
+    void clear() { place_ = count_ = 0; }
     Json save() const;
     Status load(const Json& saved);
 
@@ -45,16 +46,18 @@ public:
     WindowExtreme& operator=(WindowExtreme&&) noexcept = default;
 
 private:
-    static bool displaces(double x, double held) {
-        return (extreme == Extreme::max ? x >= held : x <= held) || (std::isnan(held) && !std::isnan(x));
+    static Sample better(const Sample& older, const Sample& newer) {
+        if (std::isnan(newer.value)) [[unlikely]]
+            return older;
+        const bool stays = extreme == Extreme::max ? older.value > newer.value : older.value < newer.value;
+        return {newer.index - (newer.index - older.index) * stays, stays ? older.value : newer.value};
     }
-    std::size_t slot(std::size_t position) const {
-        position += first_;
-        return position < period_ ? position : position - period_;
-    }
+    Sample front() const { return place_ == 0 ? ends_[0] : better(ends_[place_], beginning_); }
 
-    Room<Candidate> candidates_;
-    std::uint64_t period_, first_ = 0, size_ = 0, count_ = 0;
+    Room<Sample>
+        ends_;  // before `place_` the samples of the current block, from there on the ends of the last one
+    std::uint64_t period_, place_ = 0, count_ = 0;
+    Sample beginning_;
 };
 
 }  // namespace torvex

@@ -29,7 +29,30 @@ public:
     const Ring<double>& window() const { return window_; }
     double mean() const { return sum_ / static_cast<double>(period()); }
 
-    double variance() const;
+    // The squares are added up in four interleaved parts, two to a register.
+    double variance() const {
+        if (is_flat()) return 0.0;
+        const double mean = this->mean();
+        // Volatile, so that values are loaded one by one: a load of two would wait for the store of the newest.
+        const volatile double* const values = window_.slots().data();
+        const std::size_t size = window_.size();
+        using Pair [[gnu::vector_size(16)]] = double;
+        const Pair means{mean, mean};
+        Pair ab{}, cd{};
+        std::size_t i = 0;
+        for (; i + 4 <= size; i += 4) {
+            const Pair near = Pair{values[i], values[i + 1]} - means,
+                       far = Pair{values[i + 2], values[i + 3]} - means;
+            ab += near * near;
+            cd += far * far;
+        }
+        double a = ab[0];
+        for (; i < size; ++i) {
+            const double distance = values[i] - mean;
+            a += distance * distance;
+        }
+        return ((a + ab[1]) + (cd[0] + cd[1])) / static_cast<double>(size);
+    }
     double downside_dev(double threshold) const;
     // In the header, so that the loop around it can keep the window in registers.
     double mean_abs_dev() const {

@@ -49,9 +49,11 @@ private:
         return {sum, weighted};
     }
 
+    // The two sums stand apart, or the compiler keeps them as one pair and every bar waits for it.
+    double sum_ = 0.0;
     Ring<double> window_;
+    double weighted_ = 0.0;
     double newest_weight_, total_weight_;
-    double sum_ = 0.0, weighted_ = 0.0;
 };
 
 }  // namespace torvex

@@ -14,7 +14,7 @@ struct Tally {
     static constexpr std::array lines{"count", "sum"};
     double count = 0.0, sum = 0.0;
 
-    Maybe<Lines> push(double x) { return Lines{{++count, sum += x}}; }
+    Maybe<Lines> push(double x) { return Lines(++count, sum += x); }
     static constexpr auto fields() {
         return std::tuple{state("steps", &Tally::count), state("total", &Tally::sum)};
     }
