@@ -1,7 +1,7 @@
 // The module: everything that Python sees of torvex, registered in one order.
 #include "indicators/ops/tolerance.h"
-#include "registry.h"
-#include "wallet/account_classes.h"
+#include "python/src/registry.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {

@@ -1,10 +1,10 @@
-#include "registry.h"
+#include "python/src/registry.h"
 
 #include <map>
 
-#include "classes/handles.h"
-#include "constructors/families.h"
-#include "wallet/account_classes.h"
+#include "python/src/constructors/families.h"
+#include "python/src/handles/handles.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {

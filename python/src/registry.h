@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "toolkit/classes.h"
+#include "python/src/toolkit/classes.h"
 
 namespace torvex::python {
 

@@ -2,7 +2,7 @@
 // that sets it to 0 when it is about to leave. The oscillator is the difference.
 #pragma once
 
-#include "indicators/stats/window_extreme.h"
+#include "indicators/windows/window_extreme.h"
 #include "runtime/operator.h"
 
 namespace torvex {

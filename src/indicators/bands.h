@@ -4,7 +4,7 @@
 #include "indicators/atr.h"
 #include "indicators/ema.h"
 #include "indicators/extremes.h"
-#include "indicators/stats/window_stats.h"
+#include "indicators/windows/window_stats.h"
 
 namespace torvex {
 

@@ -2,7 +2,7 @@
 // mean absolute deviation.
 #pragma once
 
-#include "indicators/stats/window_stats.h"
+#include "indicators/windows/window_stats.h"
 #include "runtime/operator.h"
 
 namespace torvex {

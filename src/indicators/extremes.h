@@ -2,7 +2,7 @@
 // value do not count. Of equal extremes the newest wins.
 #pragma once
 
-#include "indicators/stats/window_extreme.h"
+#include "indicators/windows/window_extreme.h"
 #include "runtime/operator.h"
 
 namespace torvex {

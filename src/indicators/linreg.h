@@ -1,8 +1,8 @@
 // The straight line that lies closest to the last `period` values.
 #pragma once
 
-#include "indicators/stats/least_variance.h"
-#include "indicators/stats/window_covariance.h"
+#include "indicators/windows/least_variance.h"
+#include "indicators/windows/window_covariance.h"
 #include "runtime/operator.h"
 
 namespace torvex {

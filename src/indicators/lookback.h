@@ -2,7 +2,7 @@
 // distance is always counted in bars.
 #pragma once
 
-#include "indicators/stats/ring.h"
+#include "indicators/windows/ring.h"
 #include "runtime/operator.h"
 
 namespace torvex {

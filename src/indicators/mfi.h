@@ -2,7 +2,7 @@
 // steps from one bar to the next.
 #pragma once
 
-#include "indicators/stats/term_window.h"
+#include "indicators/windows/term_window.h"
 #include "runtime/operator.h"
 
 namespace torvex {

@@ -2,8 +2,8 @@
 // among them, and which way they lean.
 #pragma once
 
-#include "indicators/stats/least_variance.h"
-#include "indicators/stats/window_stats.h"
+#include "indicators/windows/least_variance.h"
+#include "indicators/windows/window_stats.h"
 #include "runtime/operator.h"
 
 namespace torvex {

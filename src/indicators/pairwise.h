@@ -1,8 +1,8 @@
 // How two sources move together over the last `period` bars on which both have a value.
 #pragma once
 
-#include "indicators/stats/least_variance.h"
-#include "indicators/stats/window_covariance.h"
+#include "indicators/windows/least_variance.h"
+#include "indicators/windows/window_covariance.h"
 #include "runtime/operator.h"
 
 namespace torvex {

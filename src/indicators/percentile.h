@@ -1,7 +1,7 @@
 // Order statistics of the last `period` values.
 #pragma once
 
-#include "indicators/stats/window_quantile.h"
+#include "indicators/windows/window_quantile.h"
 #include "runtime/operator.h"
 
 namespace torvex {

@@ -2,7 +2,7 @@
 // estimator averages one variance term a bar over the last `period` bars.
 #pragma once
 
-#include "indicators/stats/term_window.h"
+#include "indicators/windows/term_window.h"
 #include "runtime/operator.h"
 
 namespace torvex {

@@ -1,7 +1,7 @@
 // Simple moving average: the mean of the last `period` values.
 #pragma once
 
-#include "indicators/stats/window_stats.h"
+#include "indicators/windows/window_stats.h"
 #include "runtime/operator.h"
 
 namespace torvex {

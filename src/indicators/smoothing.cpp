@@ -1,6 +1,6 @@
 #include "indicators/smoothing.h"
 
-#include "indicators/stats/saved_window.h"
+#include "indicators/windows/saved_window.h"
 
 namespace torvex {
 namespace {

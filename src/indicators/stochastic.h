@@ -2,7 +2,7 @@
 // an Rsi it is the stochastic RSI.
 #pragma once
 
-#include "indicators/stats/window_extreme.h"
+#include "indicators/windows/window_extreme.h"
 #include "runtime/operator.h"
 
 namespace torvex {

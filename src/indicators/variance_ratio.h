@@ -2,8 +2,8 @@
 // times the variance of their changes over one. 1 for a random walk, more in a trend, less where moves revert.
 #pragma once
 
-#include "indicators/stats/least_variance.h"
-#include "indicators/stats/ring.h"
+#include "indicators/windows/least_variance.h"
+#include "indicators/windows/ring.h"
 #include "runtime/operator.h"
 
 namespace torvex {

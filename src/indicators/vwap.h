@@ -1,7 +1,7 @@
 // Volume-weighted average price of the last `period` bars.
 #pragma once
 
-#include "indicators/stats/ring.h"
+#include "indicators/windows/ring.h"
 #include "runtime/operator.h"
 
 namespace torvex {

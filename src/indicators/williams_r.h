@@ -2,7 +2,7 @@
 // range to -100 at its bottom.
 #pragma once
 
-#include "indicators/stats/window_extreme.h"
+#include "indicators/windows/window_extreme.h"
 #include "runtime/operator.h"
 
 namespace torvex {

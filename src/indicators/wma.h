@@ -1,7 +1,7 @@
 // Weighted moving average: the newest of the last `period` values weighs the most, the oldest the least.
 #pragma once
 
-#include "indicators/stats/wma_state.h"
+#include "indicators/windows/wma_state.h"
 #include "runtime/operator.h"
 
 namespace torvex {

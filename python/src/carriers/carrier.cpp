@@ -1,4 +1,4 @@
-#include "carriers/carrier.h"
+#include "python/src/carriers/carrier.h"
 
 namespace torvex::python {
 

@@ -2,12 +2,12 @@
 // number or a snapshot. A handle may also hold a constant, which takes the root of what it is combined with.
 #pragma once
 
+#include "python/src/toolkit/convert.h"
 #include "runtime/atom_over_candle.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/constant.h"
 #include "runtime/leaves/identity.h"
 #include "snapshot/snapshot.h"
-#include "toolkit/convert.h"
 
 namespace torvex::python {
 

@@ -1,7 +1,7 @@
 // Signals as operands: they read false while they have no value, so that what combines them is always ready.
 #pragma once
 
-#include "carriers/carrier.h"
+#include "python/src/carriers/carrier.h"
 #include "runtime/signal_box.h"
 
 namespace torvex::python {

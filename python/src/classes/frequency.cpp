@@ -1,5 +1,5 @@
-#include "classes/market.h"
-#include "toolkit/hash.h"
+#include "python/src/classes/market.h"
+#include "python/src/toolkit/hash.h"
 
 namespace torvex::python {
 namespace {

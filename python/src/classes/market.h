@@ -4,8 +4,8 @@
 #include <functional>
 
 #include "market/atom.h"
+#include "python/src/toolkit/classes.h"
 #include "snapshot/snapshot.h"
-#include "toolkit/classes.h"
 
 namespace torvex::python {
 

@@ -1,4 +1,4 @@
-#include "classes/market.h"
+#include "python/src/classes/market.h"
 
 namespace torvex::python {
 namespace {

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <map>
 
-#include "classes/market.h"
+#include "python/src/classes/market.h"
 
 namespace torvex::python {
 namespace {

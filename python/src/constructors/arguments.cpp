@@ -1,4 +1,4 @@
-#include "constructors/arguments.h"
+#include "python/src/constructors/arguments.h"
 
 namespace torvex::python {
 

@@ -2,7 +2,7 @@
 // signature, then check the values, and then put a core over copies of the chains they were given.
 #pragma once
 
-#include "classes/handles.h"
+#include "python/src/handles/handles.h"
 #include "runtime/leaves/bar_field.h"
 
 namespace torvex::python {

@@ -1,13 +1,13 @@
 // Moving averages, MACD, logarithms and powers.
-#include "classes/indicator_operators.h"
-#include "constructors/families.h"
-#include "constructors/over_period.h"
 #include "indicators/ema.h"
 #include "indicators/hma.h"
 #include "indicators/macd.h"
 #include "indicators/rma.h"
 #include "indicators/sma.h"
 #include "indicators/wma.h"
+#include "python/src/constructors/families.h"
+#include "python/src/constructors/over_period.h"
+#include "python/src/handles/indicator_operators.h"
 
 namespace torvex::python {
 namespace {

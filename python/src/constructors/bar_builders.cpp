@@ -1,7 +1,7 @@
 // Indicators over bars that are built from the incoming ones.
-#include "constructors/families.h"
 #include "indicators/accumulate.h"
 #include "indicators/resample.h"
+#include "python/src/constructors/families.h"
 #include "runtime/candle_over.h"
 
 namespace torvex::python {

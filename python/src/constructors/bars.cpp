@@ -1,5 +1,4 @@
 // Indicators of whole bars.
-#include "constructors/families.h"
 #include "indicators/adx.h"
 #include "indicators/aroon.h"
 #include "indicators/atr.h"
@@ -9,6 +8,7 @@
 #include "indicators/volume_lines.h"
 #include "indicators/vwap.h"
 #include "indicators/williams_r.h"
+#include "python/src/constructors/families.h"
 
 namespace torvex::python {
 namespace {

@@ -1,9 +1,9 @@
 // The calendar of the bar's time, and the schedules that follow from it.
 #include "indicators/calendar.h"
 
-#include "constructors/families.h"
 #include "indicators/change.h"
 #include "indicators/every.h"
+#include "python/src/constructors/families.h"
 
 namespace torvex::python {
 namespace {

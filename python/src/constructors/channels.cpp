@@ -1,6 +1,6 @@
 // Bands around a series.
-#include "constructors/families.h"
 #include "indicators/bands.h"
+#include "python/src/constructors/families.h"
 
 namespace torvex::python {
 namespace {

@@ -1,8 +1,8 @@
 // compute_overlays(): indicators as new overlay columns of a series.
 #include <map>
 
-#include "constructors/families.h"
-#include "feed/input.h"
+#include "python/src/constructors/families.h"
+#include "python/src/feed/input.h"
 #include "runtime/overlay_columns.h"
 
 namespace torvex::python {

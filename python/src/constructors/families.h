@@ -1,7 +1,7 @@
 // The functions that build indicators, by family.
 #pragma once
 
-#include "constructors/arguments.h"
+#include "python/src/constructors/arguments.h"
 
 namespace torvex::python {
 

@@ -1,5 +1,5 @@
 // What chains start from: the fields of a bar, plain numbers, constants and the series of a snapshot.
-#include "constructors/families.h"
+#include "python/src/constructors/families.h"
 #include "runtime/leaves/pick.h"
 
 namespace torvex::python {

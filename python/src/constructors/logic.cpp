@@ -1,11 +1,11 @@
 // Signals that choose, count and hold.
-#include "carriers/signals.h"
-#include "classes/indicator_operators.h"
-#include "constructors/families.h"
-#include "constructors/over_period.h"
 #include "indicators/bars_since.h"
 #include "indicators/if_else.h"
 #include "indicators/latch.h"
+#include "python/src/carriers/signals.h"
+#include "python/src/constructors/families.h"
+#include "python/src/constructors/over_period.h"
+#include "python/src/handles/indicator_operators.h"
 
 namespace torvex::python {
 namespace {

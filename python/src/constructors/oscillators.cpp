@@ -1,9 +1,9 @@
 // Oscillators of any series.
-#include "constructors/families.h"
-#include "constructors/over_period.h"
 #include "indicators/cci.h"
 #include "indicators/rsi.h"
 #include "indicators/stochastic.h"
+#include "python/src/constructors/families.h"
+#include "python/src/constructors/over_period.h"
 
 namespace torvex::python {
 namespace {

@@ -1,7 +1,7 @@
 // The many constructors that take a source and a period, and nothing else.
 #pragma once
 
-#include "constructors/arguments.h"
+#include "python/src/constructors/arguments.h"
 
 namespace torvex::python {
 

@@ -1,5 +1,5 @@
 // Readers of the extra columns that atoms carry.
-#include "constructors/families.h"
+#include "python/src/constructors/families.h"
 #include "runtime/leaves/get.h"
 
 namespace torvex::python {

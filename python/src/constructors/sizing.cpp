@@ -1,7 +1,7 @@
 // Recipes for the size of a position.
 #include "indicators/sizing.h"
 
-#include "constructors/families.h"
+#include "python/src/constructors/families.h"
 #include "runtime/leaves/pick.h"
 
 namespace torvex::python {

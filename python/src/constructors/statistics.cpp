@@ -1,11 +1,11 @@
 // Statistics of the last `period` values of one series, or of two side by side.
-#include "constructors/families.h"
-#include "constructors/over_period.h"
 #include "indicators/linreg.h"
 #include "indicators/moments.h"
 #include "indicators/pairwise.h"
 #include "indicators/percentile.h"
 #include "indicators/variance_ratio.h"
+#include "python/src/constructors/families.h"
+#include "python/src/constructors/over_period.h"
 
 namespace torvex::python {
 namespace {

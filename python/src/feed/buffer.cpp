@@ -1,4 +1,4 @@
-#include "feed/buffer.h"
+#include "python/src/feed/buffer.h"
 
 #include <cstdint>
 #include <string_view>

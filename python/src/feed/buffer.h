@@ -4,7 +4,7 @@
 #include <memory>
 #include <span>
 
-#include "toolkit/errors.h"
+#include "python/src/toolkit/errors.h"
 
 namespace torvex::python {
 

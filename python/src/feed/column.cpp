@@ -1,9 +1,9 @@
-#include "feed/column.h"
+#include "python/src/feed/column.h"
 
 #include <optional>
 
 #include "base/text.h"
-#include "toolkit/convert.h"
+#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 namespace {

@@ -5,7 +5,7 @@
 #include <variant>
 #include <vector>
 
-#include "feed/buffer.h"
+#include "python/src/feed/buffer.h"
 
 namespace torvex::python {
 

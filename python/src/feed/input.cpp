@@ -1,9 +1,9 @@
-#include "feed/input.h"
+#include "python/src/feed/input.h"
 
 #include <algorithm>
 #include <unordered_map>
 
-#include "classes/market.h"
+#include "python/src/classes/market.h"
 
 namespace torvex::python {
 namespace {

@@ -4,7 +4,7 @@
 #include <array>
 #include <optional>
 
-#include "feed/column.h"
+#include "python/src/feed/column.h"
 #include "runtime/chain.h"
 #include "snapshot/snapshot.h"
 

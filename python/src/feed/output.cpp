@@ -1,4 +1,4 @@
-#include "feed/output.h"
+#include "python/src/feed/output.h"
 
 namespace torvex::python {
 namespace {

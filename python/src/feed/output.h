@@ -1,8 +1,8 @@
 // What feed() returns: columns in the library that the input came from.
 #pragma once
 
-#include "feed/buffer.h"
-#include "toolkit/convert.h"
+#include "python/src/feed/buffer.h"
+#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 

@@ -1,4 +1,4 @@
-#include "toolkit/classes.h"
+#include "python/src/toolkit/classes.h"
 
 namespace torvex::python {
 

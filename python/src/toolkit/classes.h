@@ -16,7 +16,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "toolkit/objects.h"
+#include "python/src/toolkit/objects.h"
 
 namespace torvex::python {
 

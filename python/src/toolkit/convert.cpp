@@ -1,4 +1,4 @@
-#include "toolkit/convert.h"
+#include "python/src/toolkit/convert.h"
 
 #include "base/text.h"
 

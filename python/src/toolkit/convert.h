@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "market/shared_text.h"
+#include "python/src/toolkit/errors.h"
 #include "runtime/maybe.h"
-#include "toolkit/errors.h"
 
 namespace torvex::python {
 

@@ -1,10 +1,10 @@
-#include "toolkit/errors.h"
+#include "python/src/toolkit/errors.h"
 
 #include <new>
 
 #include "base/text.h"
-#include "toolkit/convert.h"
-#include "toolkit/lock.h"
+#include "python/src/toolkit/convert.h"
+#include "python/src/toolkit/lock.h"
 
 namespace torvex::python {
 namespace {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "base/error.h"
-#include "toolkit/python.h"
+#include "python/src/toolkit/python.h"
 
 namespace torvex::python {
 

@@ -1,4 +1,4 @@
-#include "toolkit/hash.h"
+#include "python/src/toolkit/hash.h"
 
 #include <bit>
 #include <cstring>

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "toolkit/python.h"
+#include "python/src/toolkit/python.h"
 
 namespace torvex::python {
 

@@ -1,4 +1,4 @@
-#include "toolkit/interrupt.h"
+#include "python/src/toolkit/interrupt.h"
 
 namespace torvex::python {
 

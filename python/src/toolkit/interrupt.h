@@ -15,9 +15,9 @@
 #include <ranges>
 #include <span>
 
+#include "python/src/toolkit/errors.h"
+#include "python/src/toolkit/lock.h"
 #include "snapshot/snapshot.h"
-#include "toolkit/errors.h"
-#include "toolkit/lock.h"
 
 namespace torvex::python {
 

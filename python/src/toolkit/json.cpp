@@ -1,7 +1,7 @@
-#include "toolkit/json.h"
+#include "python/src/toolkit/json.h"
 
 #include "base/text.h"
-#include "toolkit/convert.h"
+#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 namespace {

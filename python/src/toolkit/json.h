@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "toolkit/python.h"
+#include "python/src/toolkit/python.h"
 
 namespace torvex::python {
 

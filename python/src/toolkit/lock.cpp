@@ -1,4 +1,4 @@
-#include "toolkit/lock.h"
+#include "python/src/toolkit/lock.h"
 
 #include <chrono>
 #include <thread>

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "toolkit/python.h"
+#include "python/src/toolkit/python.h"
 
 namespace torvex::python {
 

@@ -4,8 +4,8 @@
 
 #include <new>
 
-#include "toolkit/convert.h"
-#include "toolkit/signature.h"
+#include "python/src/toolkit/convert.h"
+#include "python/src/toolkit/signature.h"
 
 namespace torvex::python {
 

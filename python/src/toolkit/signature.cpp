@@ -1,9 +1,9 @@
-#include "toolkit/signature.h"
+#include "python/src/toolkit/signature.h"
 
 #include <algorithm>
 
 #include "base/text.h"
-#include "toolkit/convert.h"
+#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 namespace {

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "toolkit/errors.h"
+#include "python/src/toolkit/errors.h"
 
 namespace torvex::python {
 

@@ -1,8 +1,8 @@
 // The Python classes of accounts, orders and trading costs, and the ways in which callers may write arguments.
 #pragma once
 
+#include "python/src/toolkit/classes.h"
 #include "spec/costs/cost_config.h"
-#include "toolkit/classes.h"
 #include "wallet/paper/paper_wallet.h"
 
 namespace torvex::python {

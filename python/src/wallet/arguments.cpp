@@ -1,5 +1,5 @@
-#include "classes/market.h"
-#include "wallet/account_classes.h"
+#include "python/src/classes/market.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 

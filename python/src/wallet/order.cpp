@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "wallet/account_classes.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {

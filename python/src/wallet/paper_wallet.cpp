@@ -1,7 +1,7 @@
 #include <set>
 
-#include "classes/market.h"
-#include "wallet/account_classes.h"
+#include "python/src/classes/market.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {

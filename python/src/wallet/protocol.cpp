@@ -1,4 +1,4 @@
-#include "wallet/account_classes.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "wallet/account_classes.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {

@@ -1,5 +1,5 @@
-#include "toolkit/json.h"
-#include "wallet/account_classes.h"
+#include "python/src/toolkit/json.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {

@@ -1,6 +1,6 @@
-#include "base/records.h"
-
 #include <gtest/gtest.h>
+
+#include "base/records.h"
 
 namespace torvex {
 namespace {

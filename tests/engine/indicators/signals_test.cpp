@@ -6,10 +6,10 @@
 #include "indicators/every.h"
 #include "indicators/if_else.h"
 #include "indicators/lookback.h"
+#include "indicators/match.h"
 #include "indicators/ops/connectives.h"
 #include "indicators/ops/functions.h"
 #include "runtime/leaves/constant.h"
-#include "runtime/match.h"
 #include "runtime/signal_box.h"
 #include "runtime/unstable.h"
 

@@ -4,10 +4,10 @@
 #include <set>
 #include <sys/resource.h>
 
-#include "indicators/stats/window_covariance.h"
-#include "indicators/stats/window_extreme.h"
-#include "indicators/stats/window_quantile.h"
-#include "indicators/stats/window_stats.h"
+#include "indicators/windows/window_covariance.h"
+#include "indicators/windows/window_extreme.h"
+#include "indicators/windows/window_quantile.h"
+#include "indicators/windows/window_stats.h"
 
 namespace torvex {
 namespace {

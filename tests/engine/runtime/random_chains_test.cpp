@@ -15,6 +15,7 @@
 #include "indicators/latch.h"
 #include "indicators/lookback.h"
 #include "indicators/macd.h"
+#include "indicators/match.h"
 #include "indicators/ops/arithmetic.h"
 #include "indicators/ops/connectives.h"
 #include "indicators/ops/functions.h"
@@ -26,7 +27,6 @@
 #include "runtime/leaves/constant.h"
 #include "runtime/leaves/get.h"
 #include "runtime/leaves/pick.h"
-#include "runtime/match.h"
 #include "runtime/signal_box.h"
 #include "runtime/unstable.h"
 

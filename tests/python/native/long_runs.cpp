@@ -2,8 +2,8 @@
 #include <csignal>
 #include <thread>
 
-#include "toolkit/classes.h"
-#include "toolkit/interrupt.h"
+#include "python/src/toolkit/classes.h"
+#include "python/src/toolkit/interrupt.h"
 
 namespace torvex::python {
 namespace {

@@ -1,6 +1,6 @@
-#include "indicators/stats/window_covariance.h"
+#include "indicators/windows/window_covariance.h"
 
-#include "indicators/stats/saved_window.h"
+#include "indicators/windows/saved_window.h"
 
 namespace torvex {
 namespace {

@@ -1,7 +1,6 @@
 // The methods and operators of the class Indicator that build new handles over copies of old ones.
 #pragma once
 
-#include "classes/handles.h"
 #include "indicators/change.h"
 #include "indicators/crossing.h"
 #include "indicators/cumulative.h"
@@ -11,6 +10,7 @@
 #include "indicators/ops/arithmetic.h"
 #include "indicators/ops/comparisons.h"
 #include "indicators/ops/functions.h"
+#include "python/src/handles/handles.h"
 #include "runtime/unstable.h"
 
 namespace torvex::python {

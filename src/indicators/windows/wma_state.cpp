@@ -1,6 +1,6 @@
-#include "indicators/stats/wma_state.h"
+#include "indicators/windows/wma_state.h"
 
-#include "indicators/stats/saved_window.h"
+#include "indicators/windows/saved_window.h"
 
 namespace torvex {
 namespace {

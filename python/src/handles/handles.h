@@ -1,8 +1,8 @@
 // The Python classes of indicator chains, and what they have in common.
 #pragma once
 
-#include "carriers/carrier.h"
-#include "classes/market.h"
+#include "python/src/carriers/carrier.h"
+#include "python/src/classes/market.h"
 #include "runtime/component.h"
 
 namespace torvex::python {

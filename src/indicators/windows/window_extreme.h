@@ -1,7 +1,7 @@
 // The largest or the smallest of the last `period` samples, in the same time however long the window.
 #pragma once
 
-#include "indicators/stats/ring.h"
+#include "indicators/windows/ring.h"
 
 namespace torvex {
 

@@ -1,7 +1,7 @@
 // The last `period` pairs of reals with their running sums, and the moments that take a second pass over them.
 #pragma once
 
-#include "indicators/stats/ring.h"
+#include "indicators/windows/ring.h"
 
 namespace torvex {
 

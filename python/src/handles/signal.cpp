@@ -1,7 +1,7 @@
-#include "carriers/signals.h"
-#include "classes/indicator_operators.h"
-#include "feed/feed.h"
 #include "indicators/ops/connectives.h"
+#include "python/src/carriers/signals.h"
+#include "python/src/handles/feed.h"
+#include "python/src/handles/indicator_operators.h"
 
 namespace torvex::python {
 namespace {

@@ -1,8 +1,8 @@
-#include "indicators/stats/window_stats.h"
+#include "indicators/windows/window_stats.h"
 
 #include <algorithm>
 
-#include "indicators/stats/saved_window.h"
+#include "indicators/windows/saved_window.h"
 
 namespace torvex {
 namespace {

@@ -2,7 +2,7 @@
 // left by terms that have gone neither makes up a mean nor hides one: it is 0 exactly when every held term is.
 #pragma once
 
-#include "indicators/stats/window_stats.h"
+#include "indicators/windows/window_stats.h"
 
 namespace torvex {
 

@@ -1,7 +1,7 @@
 // The last `period` reals and their average, in which the newest weighs `period` times as much as the oldest.
 #pragma once
 
-#include "indicators/stats/ring.h"
+#include "indicators/windows/ring.h"
 
 namespace torvex {
 

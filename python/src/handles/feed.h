@@ -1,9 +1,9 @@
 // Runs a handle over a whole input.
 #pragma once
 
-#include "classes/handles.h"
-#include "feed/input.h"
-#include "feed/output.h"
+#include "python/src/feed/input.h"
+#include "python/src/feed/output.h"
+#include "python/src/handles/handles.h"
 
 namespace torvex::python {
 

@@ -1,4 +1,4 @@
-#include "feed/feed.h"
+#include "python/src/handles/feed.h"
 
 namespace torvex::python {
 namespace {

@@ -1,4 +1,4 @@
-#include "classes/indicator_operators.h"
+#include "python/src/handles/indicator_operators.h"
 
 namespace torvex::python {
 

@@ -1,4 +1,4 @@
-#include "indicators/stats/saved_window.h"
+#include "indicators/windows/saved_window.h"
 
 namespace torvex {
 

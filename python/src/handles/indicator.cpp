@@ -1,5 +1,5 @@
-#include "classes/indicator_operators.h"
-#include "feed/feed.h"
+#include "python/src/handles/feed.h"
+#include "python/src/handles/indicator_operators.h"
 
 namespace torvex::python {
 namespace {

@@ -1,7 +1,7 @@
 // The last `period` reals, also in ascending order, so that any order statistic is read at once.
 #pragma once
 
-#include "indicators/stats/ring.h"
+#include "indicators/windows/ring.h"
 
 namespace torvex {
 

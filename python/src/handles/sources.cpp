@@ -1,5 +1,5 @@
-#include "classes/handles.h"
 #include "indicators/ops/connectives.h"
+#include "python/src/handles/handles.h"
 
 namespace torvex::python {
 namespace {

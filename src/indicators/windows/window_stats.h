@@ -1,7 +1,7 @@
 // The last `period` reals with their running sum, and the spreads that take a second pass over them.
 #pragma once
 
-#include "indicators/stats/ring.h"
+#include "indicators/windows/ring.h"
 
 namespace torvex {
 

@@ -1,8 +1,8 @@
-#include "indicators/stats/window_extreme.h"
+#include "indicators/windows/window_extreme.h"
 
 #include <ranges>
 
-#include "indicators/stats/saved_window.h"
+#include "indicators/windows/saved_window.h"
 
 namespace torvex {
 namespace {
