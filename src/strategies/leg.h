@@ -54,6 +54,10 @@ struct LegRules : Levels {
     }
     static constexpr auto size() { return std::tuple{part("sizing", &LegRules::sizing)}; }
     static constexpr auto fields() { return std::tuple_cat(signals(), fields_with<FieldKind::part>(), size()); }
+    // The same where the symbol is one of many, whose levels may be new.
+    static constexpr auto member_fields() {
+        return std::tuple_cat(signals(), size(), fields_with<FieldKind::part_as_built>());
+    }
 };
 
 }  // namespace torvex
