@@ -5,6 +5,7 @@
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
 #include "python/src/report/report_classes.h"
+#include "python/src/strategies/builders.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
@@ -16,11 +17,11 @@ constexpr RegisteredClass row() {
 }
 
 constexpr RegisteredClass kClasses[] = {
-    row<Candle>(),    row<SchemaPtr>(),    row<OpenSchema>(), row<OverlayInfo>(),    row<Atom>(),
-    row<Frequency>(), row<Selector>(),     row<Snapshot>(),   row<AtomSource>(),     row<AnySource>(),
-    row<AnySignal>(), row<AnyStrSource>(), row<AnyMulti>(),   row<AnySharedMulti>(), row<PaperWallet>(),
-    row<Order>(),     row<Size>(),         row<RunReport>(),  row<Rejected>(),       row<Fill>(),
-    row<ChildFill>(), row<Attribution>(),  row<CostConfig>(),
+    row<Candle>(),    row<SchemaPtr>(),    row<OpenSchema>(),         row<OverlayInfo>(),    row<Atom>(),
+    row<Frequency>(), row<Selector>(),     row<Snapshot>(),           row<AtomSource>(),     row<AnySource>(),
+    row<AnySignal>(), row<AnyStrSource>(), row<AnyMulti>(),           row<AnySharedMulti>(), row<PaperWallet>(),
+    row<Order>(),     row<Size>(),         row<SingleAssetBuilder>(), row<RunReport>(),      row<Rejected>(),
+    row<Fill>(),      row<ChildFill>(),    row<Attribution>(),        row<CostConfig>(),
 };
 
 // The names of all functions, in the order in which the module lists them.

@@ -1,0 +1,31 @@
+// Runs a strategy from Python: the one road of all builders.
+#pragma once
+
+#include <functional>
+
+#include "backtest/drive.h"
+#include "python/src/feed/input.h"
+#include "python/src/toolkit/objects.h"
+
+namespace torvex::python {
+
+// Makes a strategy for an account that opens with this equity.
+using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
+
+// Drives the strategy over the bars on a Python wallet, and gives the RunReport. The bars are read first: whatever is wrong
+// with them is told before anything else.
+//
+// What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the run until the
+// call ends, in whichever way.
+Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
+
+// The method `run(wallet, snapshots)` of a builder.
+template <class Builder>
+Ref run_over_snapshots(const Builder& builder, Arguments& arguments) {
+    PyObject* wallet = arguments.take_object();
+    const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
+    SnapshotSource bars(snapshots);
+    return run(wallet, bars, [&](double equity) { return builder.build(equity); });
+}
+
+}  // namespace torvex::python
