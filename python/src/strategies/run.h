@@ -5,7 +5,7 @@
 
 #include "backtest/drive.h"
 #include "python/src/feed/input.h"
-#include "python/src/toolkit/objects.h"
+#include "python/src/toolkit/classes.h"
 
 namespace torvex::python {
 
@@ -19,13 +19,20 @@ using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
 // call ends, in whichever way.
 Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
 
-// The method `run(wallet, snapshots)` of a builder.
+// The method `run` of a builder whose strategy takes snapshots.
 template <class Builder>
 Ref run_over_snapshots(const Builder& builder, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
     SnapshotSource bars(snapshots);
     return run(wallet, bars, [&](double equity) { return builder.build(equity); });
+}
+template <class Builder>
+PyMethodDef run_method() {
+    return method<"run", "wallet, snapshots", run_over_snapshots<Builder>>(
+        "Trade over bars of several symbols, and return the `RunReport`.\n\n"
+        "`snapshots` is any iterable of `Snapshot` objects or of dicts from symbols to candles or atoms. What the wallet\n"
+        "holds before is left alone, and what the strategy holds at the end stays open.");
 }
 
 }  // namespace torvex::python
