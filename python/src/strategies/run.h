@@ -19,6 +19,9 @@ using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
 // call ends, in whichever way.
 Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
 
+// What the documentation of every `run` ends with.
+extern const std::string what_a_run_leaves;
+
 // The method `run` of a builder whose strategy takes snapshots.
 template <class Builder>
 Ref run_over_snapshots(const Builder& builder, Arguments& arguments) {
@@ -31,8 +34,8 @@ template <class Builder>
 PyMethodDef run_method() {
     return method<"run", "wallet, snapshots", run_over_snapshots<Builder>>(
         "Trade over bars of several symbols, and return the `RunReport`.\n\n"
-        "`snapshots` is any iterable of `Snapshot` objects or of dicts from symbols to candles or atoms. What the wallet\n"
-        "holds before is left alone, and what the strategy holds at the end stays open.");
+        "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms." +
+        what_a_run_leaves);
 }
 
 }  // namespace torvex::python

@@ -67,8 +67,7 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "    report = trend.run(PaperWallet(10_000.0), bars)\n\n"
             "A strategy never changes: each method gives a new one, and every run begins anew. Signals and indicators are\n"
             "taken with the state that they have at the call; what they are fed later does not reach the strategy.\n\n"
-            "An entry on one side turns a position on the other round. Entries, exits and turns fill at the open of the\n"
-            "next bar, and remove the stop and the take-profit that rest on the symbol, also those of your own.",
+            "An entry on one side turns a position on the other round. All orders fill at the open of the next bar.",
         .constructor = constructor<"symbol", make>(),
         .methods =
             {method<"long_on", "enter, exit=None",
@@ -85,9 +84,9 @@ const ClassRow& class_row<SingleAssetBuilder>() {
                  "where `source` has no value the strategy leaves everything as it is."),
              method<"run", "wallet, candles", run_over_frame>(
                  "Trade over the bars of a pandas or polars frame, or of a dict of columns, and return the `RunReport`.\n\n"
-                 "Only `close` must be there. What the wallet holds before is left alone, and what the strategy holds at\n"
-                 "the end stays open. The bars have no times, so a rule that reads the calendar, such as `monthly()`, never\n"
-                 "fires.")},
+                 "Only `close` must be there. The bars have no times, so a rule that reads the calendar, such as `monthly()`,\n"
+                 "never fires." +
+                 what_a_run_leaves)},
         .slots = {repr<write>()},
     };
     return row;
