@@ -13,7 +13,7 @@ This is an *unrooted* context: one that blesses no series of its own, so every l
 To fix, name the asset on the leaf:
 
 - YAML — `!close { source: !pick { symbol: BTCUSDT } }`
-- C++ — `Pick::matching(selector)` with the symbol in its selector, instead of `Pick()`
+- Python — `close(pick("BTCUSDT"))`
 
 Note this is *not* how an absent series is reported. A strategy whose declared symbol does not quote on a given bar reads `None` and does not advance; a declared symbol absent from the entire stream is refused up front, by name.)";
 
@@ -21,7 +21,9 @@ Note this is *not* how an absent series is reported. A strategy whose declared s
 
 // A pick that can stop a run goes by row, so that every node has seen the bars before the one that stopped it.
 Pick::Pick(Selector selector, bool sole_fallback)
-    : Cloned(Shape{1, selector.is_empty()}), selector_(std::move(selector)), sole_fallback_(sole_fallback) {}
+    : Cloned(Shape{.by_row = selector.is_empty()}),
+      selector_(std::move(selector)),
+      sole_fallback_(sole_fallback) {}
 
 const Atom* Pick::picked(const Snapshot& snapshot) const {
     if (selector_.is_empty()) {
