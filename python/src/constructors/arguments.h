@@ -40,6 +40,10 @@ AnyMulti multi(std::unique_ptr<Operator<Lines, Ins...>> op, Operands... operands
     const LineNames names = op->lines();
     return {names, over(std::move(op), std::move(operands)...)};
 }
+// What its documentation ends with.
+inline const std::string leads_to_lines =
+    "\n\n`.shared()` makes each line an indicator that combines with others.";
+
 // Its source: one that reads candles is fed atoms here.
 inline AnySource lifted(AnySource source) {
     return root_of(source) == Root::candle ? AnySource(under<Atom>(std::move(source))) : std::move(source);
