@@ -26,7 +26,7 @@ struct Dmi {
         const double up = bar.high - high, down = low - bar.low;
         const double rise = value_if((up > down) & (up > 0.0), up),
                      fall = value_if((down > up) & (down > 0.0), down), moved = true_range(bar, close);
-        // The three averages take a bar together or not at all, or they would be means of different bars.
+        // A bar that one of the averages would skip is skipped by all, so that they are averages of the same bars.
         if (!std::isfinite(rise + fall + moved)) [[unlikely]]
             return range.value() ? Maybe<Lines>(Lines(std::nan(""), std::nan(""))) : Maybe<Lines>();
 
@@ -46,7 +46,7 @@ private:
 };
 
 // How one-sided the movement is, smoothed: 0 without a direction, 100 in a straight line. A bar without a candle
-// gives the last record again.
+// gives the last lines again.
 struct Adx {
     using Step = Lines(Lines);
     static constexpr std::array sources{"dmi"};

@@ -10,7 +10,7 @@ namespace {
 
 // --- the new columns --------------------------------------------------------------------------------------
 
-// The chain of a handle as a column. Columns are fed bars, so a chain over plain numbers can be none.
+// The chain of a handle as a column, which is fed bars: a chain over plain numbers is refused.
 template <class Out, class... Constant>
 Adapter column_of(Carrier<Out, Constant...> handle, std::string_view name) {
     if (root_of(handle) == Root::identity) {

@@ -19,7 +19,7 @@ Note this is *not* how an absent series is reported. A strategy whose declared s
 
 }  // namespace
 
-// A pick that can stop a run goes by row, so that every node has seen the bars before the one that stopped it.
+// A pick that can stop a run goes by row, so that all nodes have then taken the bars before the one that stopped it.
 Pick::Pick(Selector selector, bool sole_fallback)
     : Cloned(Shape{.by_row = selector.is_empty()}),
       selector_(std::move(selector)),
