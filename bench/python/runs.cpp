@@ -4,14 +4,7 @@
 #include <variant>
 
 #include "backtest/drive.h"
-#include "indicators/bands.h"
-#include "indicators/ema.h"
-#include "indicators/macd.h"
 #include "indicators/makers.h"
-#include "indicators/moments.h"
-#include "indicators/rsi.h"
-#include "indicators/sma.h"
-#include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/identity.h"
 #include "strategies/presets.h"
 #include "wallet/paper/paper_wallet.h"
@@ -23,13 +16,13 @@ using AnyRun = std::variant<Chain<Candle, double>, Chain<Candle, Lines>>;
 
 AnyRun built(std::string_view name) {
     const Chain<Candle, double> close = CandleField(BarField::close);
-    if (name == "sma") return over(Sma(20), close);
-    if (name == "ema") return over(Ema(20), close);
-    if (name == "rsi") return over(Rsi(14), close);
-    if (name == "atr") return over<Candle>(make::atr(14), Identity<Candle>());
-    if (name == "stddev") return over(StdDev(20), close);
-    if (name == "macd") return over(Macd(12, 26, 9), close);
-    if (name == "bollinger") return over(Bollinger(20, 2.0), close);
+    if (name == "sma") return over(make::sma(20), close);
+    if (name == "ema") return over(make::ema(20), close);
+    if (name == "rsi") return over(make::rsi(14), close);
+    if (name == "atr") return over(make::atr(14), Chain<Candle, Candle>(Identity<Candle>()));
+    if (name == "stddev") return over(make::stddev(20), close);
+    if (name == "macd") return over(make::macd(12, 26, 9), close);
+    if (name == "bollinger") return over(make::bollinger(20, 2.0), close);
     throw InvariantFailure("no such run");
 }
 

@@ -1,5 +1,5 @@
-// One candle out of as many as it takes until their measures add up to a threshold: volume bars and dollar bars.
-// What goes beyond the threshold is not carried into the next bar.
+// Volume bars and dollar bars: one candle out of as many as it takes until the traded volume, or amount, reaches a
+// threshold. What goes beyond it does not count for the next bar.
 #pragma once
 
 #include "indicators/bar_in_progress.h"

@@ -18,7 +18,8 @@ struct Dmi {
 
     explicit Dmi(std::uint64_t period) : plus(period), minus(period), range(period) {}
 
-    Maybe<Lines> push(const Candle& bar) {
+    Maybe<Lines> push(const Candle& lent) {
+        const Candle bar = loaded_one_by_one(lent);
         const std::array now{bar.high, bar.low, bar.close};
         if (!previous) return previous = now, std::nullopt;
         const double high = (*previous)[0], low = (*previous)[1], close = (*previous)[2];
@@ -26,7 +27,7 @@ struct Dmi {
         const double up = bar.high - high, down = low - bar.low;
         const double rise = value_if((up > down) & (up > 0.0), up),
                      fall = value_if((down > up) & (down > 0.0), down), moved = true_range(bar, close);
-        // The three averages take a bar together or not at all, or they would be means of different bars.
+        // A bar that one of the averages would skip is skipped by all, so that they are averages of the same bars.
         if (!std::isfinite(rise + fall + moved)) [[unlikely]]
             return range.value() ? Maybe<Lines>(Lines(std::nan(""), std::nan(""))) : Maybe<Lines>();
 
@@ -42,11 +43,15 @@ struct Dmi {
     }
 
 private:
+    // The bar may just have been copied here. A load of two prices at once would wait until both are stored.
+    static Candle loaded_one_by_one(const volatile Candle& bar) {
+        return {bar.open, bar.high, bar.low, bar.close, bar.volume};
+    }
     static double share(double movement, double range) { return range == 0.0 ? 0.0 : movement * 100.0 / range; }
 };
 
 // How one-sided the movement is, smoothed: 0 without a direction, 100 in a straight line. A bar without a candle
-// gives the last record again.
+// gives the last lines again.
 struct Adx {
     using Step = Lines(Lines);
     static constexpr std::array sources{"dmi"};

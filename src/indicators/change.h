@@ -1,5 +1,5 @@
-// What happened between two bars that follow each other: a new value, or an edge of a signal. A bar without a
-// value is a gap, and nothing can be said of it nor of the bar after it.
+// What happened between two bars that follow each other: a new value, or an edge of a signal. On a bar
+// without a value, and on the one after it, there is nothing to compare: neither gives an answer.
 #pragma once
 
 #include "runtime/operator.h"

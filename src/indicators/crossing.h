@@ -1,6 +1,6 @@
 // The bar on which one series rises above another: it is above by more than the tolerance, and was not on the
-// bar before. A bar without one of the two is forgotten together with the bar before it, so that no crossing is
-// reported across a gap.
+// bar before. A bar that lacks one of the two gives no answer, and neither does the one after it: what
+// happened in a gap is no crossing.
 #pragma once
 
 #include "indicators/change.h"
@@ -25,7 +25,7 @@ struct CrossesAbove : BecameTrue {
     }
 };
 
-// A falling one, saved as the rising of the other series.
+// The bar on which the first series falls below the second: there the second rises above the first. It is saved so.
 struct CrossesBelow : CrossesAbove {
     static constexpr std::array sources{"rhs", "lhs"};
     using CrossesAbove::CrossesAbove;

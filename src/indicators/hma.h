@@ -1,5 +1,5 @@
-// Hull moving average: weighted averages over the period and over half of it show where the series is heading,
-// and a third one over its square root smooths what they tell.
+// Hull moving average: twice the weighted average over half the period, less the one over the whole period, in a
+// third weighted average over the square root of the period. It follows the series closely and is still smooth.
 #pragma once
 
 #include "indicators/wma.h"

@@ -9,7 +9,7 @@
 namespace torvex {
 
 // The lines are the slope a bar, the fit at the oldest and at the newest value, and the share of the variance
-// that the fit explains. Time goes on through bars without a value, so push sees them.
+// that the fit explains. A bar without a value counts as time that has passed, so push sees it.
 struct LinReg {
     using Step = Lines(double);
     static constexpr std::array lines{"slope", "intercept", "value", "r2"};

@@ -1,5 +1,5 @@
 // Moving-average convergence and divergence: how far a fast average is from a slow one, the average of that
-// distance, and what is between the two.
+// distance, and the difference of the two.
 #pragma once
 
 #include "indicators/smoothing.h"

@@ -19,7 +19,7 @@ struct Mfi {
         const double typical = bar.typical();
         const auto before = std::exchange(previous_typical, typical);
         if (!before) return {};
-        // What flows to or from a price that is not finite is unknown, in both windows: 0 times NaN is NaN.
+        // Where one of the prices is not finite the flow is unknown: this makes it NaN, and both products below.
         const double move = typical - *before, flow = bar.volume * typical + 0.0 * move;
         const int rises = move > 0.0, falls = move < 0.0;
         negative.update(falls * flow);
@@ -28,7 +28,7 @@ struct Mfi {
         const double in = positive.mean(), out = negative.mean();
         if (!std::isfinite(in + out)) return std::numeric_limits<double>::quiet_NaN();
         if (out == 0.0) return 100.0;
-        return std::clamp(100.0 - 100.0 / (in / out + 1.0), 0.0, 100.0);  // volumes below 0 could lead outside
+        return std::clamp(100.0 - 100.0 / (in / out + 1.0), 0.0, 100.0);  // negative volumes could lead outside
     }
     Readiness readiness(Readiness source) const { return source.then(positive.period()); }
     static constexpr auto fields() {

@@ -1,5 +1,4 @@
-// What one number says about the last `period` values of a source: how far they spread, where the newest stands
-// among them, and which way they lean.
+// Statistics of the last `period` values of a source: deviation, z-score, skewness and kurtosis.
 #pragma once
 
 #include "indicators/windows/least_variance.h"
@@ -20,7 +19,7 @@ struct WindowStatistic {
     static constexpr auto fields() { return std::tuple{state("stats", &WindowStatistic::stats)}; }
 };
 
-// The deviation of the values themselves, not an estimate for what they were drawn from.
+// Of the values themselves: the sum of squares is divided by `period`, not by `period` - 1.
 inline double std_dev_of(const WindowStats& window, double) { return std::sqrt(window.variance()); }
 
 // How many deviations the newest value stands above the mean.

@@ -13,7 +13,7 @@ inline double movement(double from, double to) {
     return std::isfinite(distance) ? distance : 0.0;
 }
 
-// The value, or 0. Without a branch: nothing can predict which of two prices is the higher.
+// The value, or 0. Written without a branch, because the processor cannot predict which of two prices is higher.
 inline double value_if(bool holds, double value) {
     return std::bit_cast<double>(std::bit_cast<std::uint64_t>(value) & -std::uint64_t(holds));
 }

@@ -17,7 +17,7 @@ struct RangeVolatility {
     MaybeReal push(const Candle& bar) {
         if (!terms.update(Estimator::term(bar))) return {};
         const double variance = terms.mean() * Estimator::scale;
-        // Only bars that contradict themselves have negative terms.
+        // Only a bar whose prices contradict each other, such as a high below the open, has a negative term.
         return variance < 0.0 && std::isfinite(variance) ? 0.0 : std::sqrt(variance);
     }
     Readiness readiness(Readiness source) const { return source.then(terms.period() - 1); }

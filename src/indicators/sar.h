@@ -5,7 +5,7 @@
 
 namespace torvex {
 
-// A bar without finite prices tells nothing: it reads the level that was forecast for it, and moves no trend.
+// A bar whose prices are not finite gives the level that was computed for it in advance, and changes no trend.
 class Sar {
 public:
     using Step = double(Candle);

@@ -1,5 +1,5 @@
-// The two recursive averages that indicators are built on. A sample that is not finite gives no finite average,
-// and leaves the average as it was before that bar.
+// The two recursive averages that indicators are built on. A sample that is not finite gives an average that
+// is not finite either, and then counts for nothing: the next one goes on from the average before it.
 #pragma once
 
 #include "base/fields.h"
@@ -64,8 +64,9 @@ public:
 private:
     std::uint64_t period_;
     double sum_ = 0.0;
-    std::uint64_t seen_ =
-        0;  // between the reals, or the compiler keeps them as one pair and every bar waits for it
+    // Between the two reals: side by side, the compiler would load and store them as one pair, and each bar would
+    // wait for the store of the last.
+    std::uint64_t seen_ = 0;
     MaybeReal value_;
 };
 

@@ -5,7 +5,7 @@
 
 namespace torvex {
 
-// Not std::fmax: where a price is NaN, the second stands.
+// Unlike std::fmax it takes the second where one of the two is NaN.
 constexpr double larger(double first, double second) { return first > second ? first : second; }
 
 inline double true_range(const Candle& bar, double previous_close) {

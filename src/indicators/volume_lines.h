@@ -10,7 +10,8 @@ namespace torvex {
 // On-balance volume: the volume of rising bars less that of falling ones.
 struct Obv {
     using Step = double(Candle);
-    // Of another type than the total, or the compiler keeps the two as one pair and every bar waits for it.
+    // Not a MaybeReal like the total: the compiler would load and store the two as one pair, and each bar would wait for
+    // the store of the last.
     std::optional<double> previous_close;
     MaybeReal total;
 
@@ -19,7 +20,7 @@ struct Obv {
         if (!std::isfinite(bar.volume)) [[unlikely]]
             return bar.volume;
         const double move = movement(before, bar.close);
-        // Without a branch: nothing can predict whether a price rises.
+        // Written without a branch, because the processor cannot predict whether a price rises.
         const int direction = (move > 0.0) - (move < 0.0);
         return total = total ? *total + direction * bar.volume : bar.volume;
     }

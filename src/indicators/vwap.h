@@ -6,8 +6,8 @@
 
 namespace torvex {
 
-// While a bar with a number that is not finite is held, the average is not finite either. Volumes that are all 0
-// have no average, whatever rounding the sums carry.
+// The average is not finite while the window holds a bar with a number that is not. Where all volumes are 0 there is
+// no average, whatever rounding errors the sums have gathered.
 struct Vwap {
     using Step = double(Candle);
     static constexpr bool keeps_value = true;
@@ -51,7 +51,8 @@ struct Vwap {
 private:
     void count(const Traded& traded) { quiet = traded[1] == 0.0 ? quiet + 1 : 0; }
 
-    // The sums are not finite from such a number on, and may have been saved so: until they are added up again.
+    // Running sums that a number has made infinite or NaN stay so when it has left the window, also in a saved
+    // state. They are added up again from what the window holds.
     MaybeReal average_anew() {
         if (quiet >= period) return {};
         if (!std::isfinite(sum_pv + sum_volume)) {

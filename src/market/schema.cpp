@@ -1,5 +1,8 @@
 #include "market/schema.h"
 
+#include <map>
+#include <mutex>
+
 #include "base/error.h"
 #include "base/text.h"
 
@@ -37,6 +40,17 @@ std::size_t SchemaBuilder::add_typed(std::string_view key, OverlayType type) {
     open_.columns_.push_back({std::string(key), type});
     open_.index_.emplace(key, open_.columns_.size() - 1);
     return open_.columns_.size() - 1;
+}
+
+SchemaPtr SchemaBuilder::finish() && {
+    static std::mutex lock;
+    static auto& living = *new std::map<std::vector<Schema::Column>, std::weak_ptr<const Schema>>;
+    const std::lock_guard guard(lock);
+    std::erase_if(living, [](const auto& schema) { return schema.second.expired(); });
+    std::weak_ptr<const Schema>& known = living[open_.columns_];
+    SchemaPtr schema = known.lock();
+    if (!schema) known = schema = std::make_shared<const Schema>(std::move(open_));
+    return schema;
 }
 
 }  // namespace torvex

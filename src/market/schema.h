@@ -15,14 +15,14 @@ enum class OverlayType : std::uint8_t { Real, Bool, Str };
 
 std::string_view type_name(OverlayType type);
 
-// An immutable list of columns with unique keys. It is only held through a shared pointer, and its identity
-// matters: readers accept an atom only when its overlays carry the very schema object they were bound to.
+// An immutable list of columns with unique keys, held through a shared pointer. There is one schema for each list
+// of columns, so that readers know theirs by its address on every bar.
 class Schema {
 public:
     struct Column {
         std::string key;
         OverlayType type;
-        bool operator==(const Column&) const = default;
+        auto operator<=>(const Column&) const = default;
     };
 
     static std::shared_ptr<const Schema> empty();
@@ -45,7 +45,7 @@ private:
 
 using SchemaPtr = std::shared_ptr<const Schema>;
 
-// Collects columns and freezes them into a new schema.
+// Collects columns and freezes them into a schema.
 class SchemaBuilder {
 public:
     // The position of the column, which keeps it when the key comes again. Registering a key with another type
@@ -53,7 +53,7 @@ public:
     std::size_t add_typed(std::string_view key, OverlayType type);
 
     std::size_t size() const { return open_.size(); }
-    SchemaPtr finish() && { return std::make_shared<const Schema>(std::move(open_)); }
+    SchemaPtr finish() &&;
 
 private:
     Schema open_;

@@ -34,8 +34,8 @@ constexpr auto& first_real(auto& value) {
 }
 
 // An optional value in the space of the value, for a real and for what begins with one. So chains pass reals in
-// registers, slices are plain arrays, and inputs can be lent as they lie. Nothing is told by the first real: it is
-// a NaN of our own, with a payload that no arithmetic produces; every other NaN is a value.
+// registers, slices are plain arrays, and inputs can be lent as they lie. An absent value
+// is marked in its first real, by a NaN whose bits no arithmetic produces; every other NaN is a value.
 template <class T>
 requires std::is_trivially_copyable_v<T>
 class InPlace {
@@ -51,7 +51,7 @@ public:
         return {reinterpret_cast<const InPlace*>(values.data()), values.size()};
     }
 
-    // Loops are laid out for the bars that have a value, as nearly all have.
+    // Nearly all bars have a value, so the compiler lays out loops for those.
     constexpr bool has_value() const {
         return __builtin_expect(std::bit_cast<std::uint64_t>(first_real(value_)) != nothing_bits, true);
     }
@@ -107,7 +107,7 @@ struct MaybeOf<Atom> {
 template <class T>
 using Maybe = typename MaybeOf<T>::type;
 
-// What is left of a result when only a finite one counts.
+// The value, or none where it is not finite.
 inline MaybeReal if_finite(double value) { return std::isfinite(value) ? MaybeReal(value) : MaybeReal(); }
 
 }  // namespace torvex

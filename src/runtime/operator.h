@@ -172,7 +172,7 @@ private:
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
 
-    // Builds an output where it belongs: several reals that pass over the stack cost more than their arithmetic.
+    // Builds the output in its place: copying several reals there would cost more than computing them.
     static void put(Maybe<Out>& output, auto compute) {
         if constexpr (std::is_trivially_destructible_v<Maybe<Out>>) {
             new (&output) Maybe<Out>(compute());

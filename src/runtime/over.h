@@ -1,104 +1,23 @@
-// An indicator is a core over its sources: over(Sma(20), close) is a chain that can be the source of the next.
+// An indicator is an operator over its sources: over(make::sma(20), close) is a chain, and can be the next source.
 #pragma once
 
 #include "runtime/operator.h"
 
 namespace torvex {
 
+// A chain of an operator's kind and a root, such as Over<Atom, double(Candle)>. Each is compiled once, in runtime/over/,
+// and an operator of a new kind needs a line there.
+template <class In, class Step>
+struct Over;
 template <class In, class Out, class... Ins>
-class Over final : public Cloned<Over<In, Out, Ins...>, In, Out> {
-public:
-    Over(std::unique_ptr<Operator<Out, Ins...>> op, Chain<In, Ins>... sources)
-        : Cloned<Over, In, Out>(Shape::over({sources->shape()...})),
-          op_(std::move(op)),
-          sources_(std::move(sources)...) {}
-    Over(const Over& other) : Cloned<Over, In, Out>(other), op_(other.op_->clone()), sources_(other.sources_) {}
-    Over(Over&&) noexcept = default;
-
-    Maybe<Out> update(const In& input) override {
-        return each_source([&](auto&... source) {
-            const std::tuple values{source->update(input)...};  // in braces, so from left to right
-            return std::apply([&](auto... value) { return op_->push(value...); }, values);
-        });
-    }
-
-    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
-        if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, room);
-        if constexpr (std::is_same_v<double(double), Out(Ins...)>) {
-            op_->push_slice(inputs.size(), std::get<0>(sources_)->update_slice(inputs, room).data(), room);
-        } else {
-            each_source([&](auto&... source) {
-                std::tuple<Room<Ins>...> rooms;
-                std::apply(
-                    [&](auto&... room_of) {
-                        const std::tuple values{source->update_slice(inputs, room_of.at)...};
-                        std::apply(
-                            [&](auto... value) { op_->push_slice(inputs.size(), value.data()..., room); },
-                            values);
-                    },
-                    rooms);
-            });
-        }
-        return {room, inputs.size()};
-    }
-
-    Maybe<Out> value() const override { return op_->value(); }
-    Readiness readiness() const override {
-        return op_->readiness(
-            each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); }));
-    }
-    void reset() override {
-        each_source([](auto&... source) { (source->reset(), ...); });
-        op_->reset();
-    }
-    void join_run(RunCells& cells) override {
-        each_source([&](auto&... source) { (source->join_run(cells), ...); });
-    }
-
-    Json save_state() const override {
-        return each_source([&](const auto&... source) {
-            const std::array<Json, sizeof...(Ins)> states{source->save_state()...};
-            return op_->save(states);
-        });
-    }
-    Status load_state(const Json& saved) override {
-        return op_->load(saved, [&](std::size_t wanted, const Json& state) {
-            Status status;
-            std::size_t position = 0;
-            each_source([&](auto&... source) {
-                ((position++ == wanted ? void(status = source->load_state(state)) : void()), ...);
-            });
-            return status;
-        });
-    }
-
-private:
-    template <class T>
-    struct Room {
-        static constexpr bool is_plain = std::is_trivially_copyable_v<Maybe<T>>;
-
-        Room() {
-            if constexpr (!is_plain) std::uninitialized_default_construct_n(at, kSlice);
-        }
-        ~Room() {
-            if constexpr (!is_plain) std::destroy_n(at, kSlice);
-        }
-        union {
-            Maybe<T> at[kSlice];
-        };
-    };
-
-    decltype(auto) each_source(auto action) { return std::apply(action, sources_); }
-    decltype(auto) each_source(auto action) const { return std::apply(action, sources_); }
-
-    std::unique_ptr<Operator<Out, Ins...>> op_;
-    std::tuple<Chain<In, Ins>...> sources_;
+struct Over<In, Out(Ins...)> {
+    static Chain<In, Out> chain(std::unique_ptr<Operator<Out, Ins...>> op, Chain<In, Ins>... sources);
 };
 
 template <class In, class Out, class... Ins>
 Chain<In, Out> over(std::unique_ptr<Operator<Out, Ins...>> op,
                     std::type_identity_t<Chain<In, Ins>>... sources) {
-    return Over<In, Out, Ins...>(std::move(op), std::move(sources)...);
+    return Over<In, Out(Ins...)>::chain(std::move(op), std::move(sources)...);
 }
 template <class Core, class First, class... Rest>
 requires requires { typename First::Input; }

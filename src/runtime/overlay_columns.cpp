@@ -61,7 +61,8 @@ OverlayColumns OverlayColumns::for_one_series() const {
     return columns;
 }
 
-Atom OverlayColumns::extend(const Atom& atom, const std::optional<Symbol>& symbol) {
+Atom OverlayColumns::extend(const Snapshot::Entry& entry) {
+    const auto& [symbol, stream, atom] = entry;
     std::vector<OverlayCell> cells;
     cells.reserve(schema_->size());
     if (atom.overlays) cells = atom.overlays->values();
@@ -69,7 +70,7 @@ Atom OverlayColumns::extend(const Atom& atom, const std::optional<Symbol>& symbo
     for (Column& column : columns_) {
         if (column.indicator.input_type() == PayloadType::Snapshot) {
             Snapshot alone;
-            alone.push(symbol, {}, atom);
+            alone.push(symbol, stream, atom);
             cells.push_back(cell_of(column.indicator.update(std::move(alone))));
         } else {
             cells.push_back(cell_of(column.indicator.update(atom)));

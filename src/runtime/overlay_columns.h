@@ -22,9 +22,9 @@ public:
     // nor another series advance them, shared lines included.
     OverlayColumns for_one_series() const;
 
-    // The atom with the new columns beside its own overlays, which must be bound to the input's schema. A column
-    // over snapshots reads one that holds this atom alone, under the given symbol.
-    Atom extend(const Atom& atom, const std::optional<Symbol>& symbol);
+    // The atom with the new columns beside its own overlays, which must have the input's schema. A column over
+    // snapshots reads one that holds this entry alone.
+    Atom extend(const Snapshot::Entry& entry);
 
 private:
     OverlayColumns() = default;

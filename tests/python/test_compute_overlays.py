@@ -1,5 +1,7 @@
 """Indicators as new overlay columns of a series."""
 
+import pickle
+
 import pytest
 import torvex
 from helpers import raises
@@ -57,6 +59,22 @@ def test_each_series_of_snapshots_has_its_own_columns():
     assert cells(bar["BTC"] for bar in series) == [[4, 1, 1], [2, 1, 2], [3, 2, 3], [4, 3, 4]]
     assert cells(bar["ETH"] for bar in series) == [[9, 4, None]] + [[9, 9, None]] * 3
     assert (upper.update(CLOSES[0]), lower.update(CLOSES[0])) == (4, 1)
+
+
+def test_columns_are_read_by_any_schema_that_has_them():
+    """Two calls give two equal schemas, and rows that were pickled in between still have their columns."""
+    schema, series = compute_overlays(CLOSES, {"double": close() * 2})
+    later, _ = compute_overlays(CLOSES, {"double": close() * 3})
+    copies = pickle.loads(pickle.dumps(series))
+    assert [get(reader, "double").update(copies[0]) for reader in (schema, later)] == [2, 2]
+    assert len(compute_overlays([series[0], copies[1]], {})[1]) == 2
+
+
+def test_columns_know_the_stream_of_their_series():
+    bars = [Snapshot({("BTC", "1h"): atom, ("BTC", "4h"): CLOSES[0]}) for atom in CLOSES]
+    _, series = compute_overlays(bars, {"hourly": close(pick("BTC", "1h"))})
+    assert cells(bar["BTC", "1h"] for bar in series) == [[1], [2], [3], [4]]
+    assert cells(bar["BTC", "4h"] for bar in series) == [[None]] * 4
 
 
 @pytest.mark.parametrize(

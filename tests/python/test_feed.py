@@ -291,6 +291,7 @@ NO_SNAPSHOT = "this indicator consumes a Snapshot; pass a Snapshot or a dict[str
         (identity, {"close": [1]}, TypeError, "an identity-rooted indicator consumes a 1-D numeric series (list, "),
         (identity, FRAME, TypeError, "an identity-rooted indicator consumes a 1-D numeric series (list, "),
         (identity, ["1"], TypeError, f"'input' {NOT_NUMBERS}"),
+        (identity, numpy.array(["1", "2"]), TypeError, f"'input' {NOT_NUMBERS}"),
         (identity, numpy.ones((2, 2)), TypeError, f"'input' {NOT_NUMBERS}"),
         (lambda: close(pick()), 5, TypeError, "snapshot-rooted feed(): expected an iterable of Snapshot (or dict)"),
         (lambda: close(pick()), [SNAPSHOTS[0], 5], TypeError, NO_SNAPSHOT),

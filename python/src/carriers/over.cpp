@@ -10,18 +10,27 @@ template <class In, class Out, class... Constant>
 Chain<In, Out> operand_under(Carrier<Out, Constant...> operand) {
     return under<In>(std::move(operand));
 }
-// A candle chain that is lifted to atoms has no value on an atom without a candle, so the box goes around the lift.
+// The box goes around a candle chain that is fed atoms, which has no value on an atom without a candle.
 template <class In>
 Chain<In, bool> operand_under(AnySignal signal) {
     return SignalBox<In>(under<In>(std::move(signal)));
 }
+
+// Only bars give candles, and only atoms and snapshots give atoms.
+template <class In, class T>
+constexpr bool has_chains_of = !(std::is_same_v<T, Candle> && std::is_same_v<In, double>)&&!(
+    std::is_same_v<T, Atom> && (std::is_same_v<In, double> || std::is_same_v<In, Candle>));
 
 }  // namespace
 
 template <class Out, class... Ins>
 Carrier<Out> over(std::unique_ptr<Operator<Out, Ins...>> op, typename OperandOf<Ins>::type... operands) {
     return with_input(common_root({root_of(operands)...}), [&]<class In>() -> Carrier<Out> {
-        return over<In>(std::move(op), operand_under<In>(std::move(operands))...);
+        if constexpr ((has_chains_of<In, Ins> && ...)) {
+            return over<In>(std::move(op), operand_under<In>(std::move(operands))...);
+        } else {
+            throw InvariantFailure("no handle holds such a chain");
+        }
     });
 }
 

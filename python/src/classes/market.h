@@ -29,12 +29,6 @@ const ClassRow& class_row<Selector>();
 template <>
 const ClassRow& class_row<Snapshot>();
 
-// A Schema object; rows that are unpickled later find the schema as long as it lives.
-template <>
-struct To<SchemaPtr> {
-    static Ref convert(const SchemaPtr& schema);
-};
-
 // A str taken as it is, or the token of a Frequency.
 StreamId coerce_stream(PyObject* value);
 // A Frequency, or a str token.

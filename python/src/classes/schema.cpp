@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <map>
 
 #include "python/src/classes/market.h"
 
@@ -22,13 +21,6 @@ std::vector<std::string> column_texts(const Schema& schema) {
     std::vector<std::string> texts;
     for (const auto& [key, type] : schema.columns()) texts.push_back(fill("{}:{}", key, text_of_type(type)));
     return texts;
-}
-
-// The schemas that Python has seen and that still live, by their columns. It is used under the interpreter lock.
-std::weak_ptr<const Schema>& living_schema(const Schema& schema) {
-    static auto& living = *new std::map<std::vector<std::string>, std::weak_ptr<const Schema>>;
-    std::erase_if(living, [](const auto& entry) { return entry.second.expired(); });
-    return living[column_texts(schema)];
 }
 
 // --- Schema -----------------------------------------------------------------------------------------------
@@ -85,7 +77,7 @@ std::size_t add(OpenSchema& builder, Arguments& arguments) {
     return add_column(open(builder), key, type);
 }
 Ref finish(OpenSchema& builder) {
-    SchemaPtr schema = std::move(open(builder)).finish();
+    const SchemaPtr schema = std::move(open(builder)).finish();
     builder.reset();
     return to_python(schema);
 }
@@ -96,13 +88,6 @@ std::string write_builder(const OpenSchema& builder) {
 
 }  // namespace
 
-Ref To<SchemaPtr>::convert(const SchemaPtr& schema) {
-    std::weak_ptr<const Schema>& living = living_schema(*schema);
-    if (living.expired()) living = schema;
-    return new_object<SchemaPtr>(schema);
-}
-
-// Rows that come back from a pickle must share one schema object again, or readers would not know their columns.
 Ref rebuild_schema(Arguments& arguments) {
     const auto keys = arguments.take<std::vector<std::string>>(),
                types = arguments.take<std::vector<std::string>>();
@@ -118,9 +103,7 @@ Ref rebuild_schema(Arguments& arguments) {
         }
         add_column(builder, keys[i], known->type);
     }
-    const SchemaPtr schema = std::move(builder).finish();
-    const SchemaPtr living = living_schema(*schema).lock();
-    return to_python(living ? living : schema);
+    return to_python(std::move(builder).finish());
 }
 
 template <>
@@ -130,8 +113,7 @@ const ClassRow& class_row<SchemaPtr>() {
         .doc =
             "The columns that an `OverlayInfo` has values for.\n\n"
             "An immutable list of names, each with its type \"real\", \"bool\" or \"str\". Build one with a\n"
-            "`SchemaBuilder`; readers such as `get()` read the rows that carry the very schema they were "
-            "given.",
+            "`SchemaBuilder`; readers such as `get()` read the rows whose schema has the same columns.",
         .methods = {method<"keys", "", keys>("The column names, in order."),
                     method<"index_of", "key", index_of>("The position of a column, or None."),
                     method<"type_of", "index", type_of>("The type of the column at a position, or None."),

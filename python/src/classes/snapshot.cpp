@@ -41,11 +41,13 @@ std::size_t size(const Snapshot& snapshot) { return snapshot.size(); }
 const Atom* sole_atom(const Snapshot& snapshot) {
     const auto sole = snapshot.sole_atom();
     if (!sole) {
-        raise(PyExc_ValueError,
-              fill("sole_atom: this snapshot carries {} priceable series, so there is no single one to unpack. "
-                   "Name the one you want with `pick(symbol)`, or use `any_atom()` if any entry will do "
-                   "(calendar reads, which only touch the shared timestamp).",
-                   sole.error()));
+        raise(
+            PyExc_ValueError,
+            fill(
+                "sole_atom: this snapshot carries {} priceable series, so there is no single one to unpack. "
+                "Name the one you want, as in `snapshot[symbol]`, or take the first of `values()` if any entry will do "
+                "(calendar reads, which only touch the shared timestamp).",
+                sole.error()));
     }
     return *sole;
 }

@@ -1,5 +1,5 @@
 // What the functions that build indicators have in common: they read their arguments in the order of their
-// signature, then check the values, and then put a core over copies of the chains they were given.
+// signature, then check the values, and then put an operator over copies of the chains they were given.
 #pragma once
 
 #include "indicators/makers.h"
@@ -40,7 +40,11 @@ AnyMulti multi(std::unique_ptr<Operator<Lines, Ins...>> op, Operands... operands
     const LineNames names = op->lines();
     return {names, over(std::move(op), std::move(operands)...)};
 }
-// Its source: one that reads candles is fed atoms here.
+// What its documentation ends with, to tell how to go on.
+inline const std::string leads_to_lines =
+    "\n\n`.shared()` makes each line an indicator that combines with others.";
+
+// The source of a multi-output indicator: one that reads candles is fed atoms here.
 inline AnySource lifted(AnySource source) {
     return root_of(source) == Root::candle ? AnySource(under<Atom>(std::move(source))) : std::move(source);
 }

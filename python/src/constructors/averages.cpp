@@ -32,7 +32,7 @@ Functions average_functions() {
         function<"hma", "source, period", over_period<make::hma>>(
             "Hull moving average of `source` over `period`."),
         function<"macd", "source, fast_period=12, slow_period=26, signal_period=9", macd>(
-            "MACD of `source`: {macd, signal, histogram}."),
+            "MACD of `source`: {macd, signal, histogram}." + leads_to_lines),
         function<"log", "source, base=...", log>(
             "Logarithm of `source` in `base` (defaults to natural log, `e`). Emits\n"
             "`None` on samples where the source's output is non-positive. Raises\n"

@@ -65,11 +65,13 @@ Functions bar_functions() {
         function<"true_range", "source=None", over_bars<make::true_range>>("True range of the current bar." +
                                                                            re_roots),
         function<"adx", "period=14, source=None", multi_over_bars<make::adx>>(
-            "Average directional index: {plus_di, minus_di, adx} (Wilder's 14 by default)." + re_roots),
+            "Average directional index: {plus_di, minus_di, adx} (Wilder's 14 by default)." + re_roots +
+            leads_to_lines),
         function<"dmi", "period=14, source=None", multi_over_bars<make::dmi>>(
-            "Directional movement index: {plus_di, minus_di} (Wilder's 14 by default)." + re_roots),
+            "Directional movement index: {plus_di, minus_di} (Wilder's 14 by default)." + re_roots +
+            leads_to_lines),
         function<"aroon", "period=14, source=None", multi_over_bars<make::aroon>>(
-            "Aroon indicator: {up, down, oscillator} (14 by default)." + re_roots),
+            "Aroon indicator: {up, down, oscillator} (14 by default)." + re_roots + leads_to_lines),
         function<"sar", "step=0.02, max=0.2, source=None", sar>(
             "Parabolic SAR. `step` is the acceleration increment, `max` its cap." + re_roots),
     };

@@ -35,13 +35,14 @@ AnyMulti donchian(Arguments& arguments) {
 Functions channel_functions() {
     return {
         function<"bollinger", "source, period=20, k=2.0", bollinger>(
-            "Bollinger bands of `source`: {upper, middle, lower}, `k` stddevs wide."),
+            "Bollinger bands of `source`: {upper, middle, lower}, `k` stddevs wide." + leads_to_lines),
         function<"keltner", "source, ema_period=20, atr_period=10, multiplier=2.0", keltner>(
-            "Keltner channels around an EMA of `source`: {upper, middle, lower}."),
+            "Keltner channels around an EMA of `source`: {upper, middle, lower}." + leads_to_lines),
         function<"donchian", "high, low, period=20", donchian>(
             "Donchian channel from a `high` source and a `low` source: {upper, middle,\n"
             "lower}. Both sources must be rooted in the same domain; `period` defaults to\n"
-            "a 20-bar breakout."),
+            "a 20-bar breakout." +
+            leads_to_lines),
     };
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 // --- the new columns --------------------------------------------------------------------------------------
 
-// The chain of a handle as a column. Columns are fed bars, so a chain over plain numbers can be none.
+// The chain of a handle as a column, which is fed bars: a chain over plain numbers is refused.
 template <class Out, class... Constant>
 Adapter column_of(Carrier<Out, Constant...> handle, std::string_view name) {
     if (root_of(handle) == Root::identity) {
@@ -63,7 +63,7 @@ std::vector<Ref> read_series(PyObject* series) {
     return items;
 }
 
-// The one schema that all overlays of the input are bound to.
+// The one schema of all overlays of the input.
 class InputSchema {
 public:
     void add(const Atom& atom) {
@@ -90,7 +90,7 @@ Ref extend_atoms(const std::vector<Ref>& series, std::vector<OverlayColumns::Col
     }
     OverlayColumns overlays =
         value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns))).for_one_series();
-    for (Atom& atom : atoms) atom = overlays.extend(atom, {});
+    for (Atom& atom : atoms) atom = overlays.extend({{}, {}, atom});
     return tuple_of(overlays.schema(), atoms);
 }
 
@@ -104,10 +104,10 @@ Ref extend_snapshots(const std::vector<Ref>& series, std::vector<OverlayColumns:
     std::map<std::string, std::optional<OverlayColumns>> by_series;
     for (Snapshot& snapshot : snapshots) {
         Snapshot extended;
-        for (const auto& [symbol, stream, atom] : snapshot.entries()) {
-            auto& overlays = by_series[Selector{symbol, stream}.debug()];
+        for (const Snapshot::Entry& entry : snapshot.entries()) {
+            auto& overlays = by_series[Selector{entry.symbol, entry.stream}.debug()];
             if (!overlays) overlays = prepared.for_one_series();
-            extended.push(symbol, stream, overlays->extend(atom, symbol));
+            extended.push(entry.symbol, entry.stream, overlays->extend(entry));
         }
         snapshot = std::move(extended);
     }

@@ -19,12 +19,13 @@ Functions oscillator_functions() {
         function<"rsi", "source, period=14", over_period<make::rsi>>(
             "Relative strength index of `source` over `period` (Wilder's 14 by default)."),
         function<"stochastic", "source, period=14", over_period<make::stochastic>>(
-            "Stochastic %K of `source` over `period` (14 by default)."),
+            "Stochastic %K of `source` over `period` (14 by default): from 0 at the lowest of\n"
+            "the last values to 1 at the highest."),
         function<"cci", "source, period=20", over_period<make::cci>>(
             "Commodity channel index of `source` over `period` (20 by default)."),
         function<"stoch_rsi", "source, rsi_period=14, stoch_period=14", stoch_rsi>(
             "Stochastic RSI: the stochastic transform over an RSI of `source`. Sugar for\n"
-            "`stochastic(rsi(source, rsi_period), stoch_period)`."),
+            "`stochastic(rsi(source, rsi_period), stoch_period)`, from 0 to 1."),
     };
 }
 

@@ -47,7 +47,8 @@ AnySource over_pair(Arguments& arguments) {
 Functions statistic_functions() {
     return {
         function<"stddev", "source, period", over_period<make::stddev>>(
-            "Rolling standard deviation of `source` over `period`."),
+            "Rolling standard deviation of `source` over `period`: of the values themselves,\n"
+            "divided by `period` and not by `period - 1`."),
         function<"skewness", "source, period", over_period<make::skewness>>(
             "Rolling population skewness (standardized 3rd moment) of `source` over\n"
             "`period`."),
@@ -90,7 +91,8 @@ Functions statistic_functions() {
             "intercept, value, r2}.\n\n"
             "`slope` is in source units per bar, `value` the fit at the newest bar of the\n"
             "window and `intercept` the fit at the oldest; `r2` is in [0, 1]. `period` must\n"
-            "be at least 2: one point has no slope."),
+            "be at least 2: one point has no slope." +
+            leads_to_lines),
     };
 }
 

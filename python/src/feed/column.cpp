@@ -9,10 +9,25 @@ namespace torvex::python {
 namespace {
 
 // The buffer of an object, if it holds a plain run of float64. An empty run is as good read number by number.
+std::optional<Buffer> plain_buffer(PyObject* object) {
+    Buffer buffer(object, PyBUF_FULL_RO);
+    return buffer.elements<const double>(1, 'd').empty() ? std::nullopt : std::optional(std::move(buffer));
+}
+
+// Whether numpy says that its elements are numbers. Asked to convert texts, it would read them.
+bool is_numeric(PyObject* array) {
+    const Ref kind = attribute(attribute(array, "dtype").get(), "kind");
+    return std::string_view("biuf").contains(text_of(kind.get()));
+}
+
+// The same for any array of numbers: numpy converts at once what is of another type, or lies apart.
 std::optional<Buffer> float_buffer(PyObject* object) {
     try {
-        Buffer buffer(object, PyBUF_FULL_RO);
-        if (!buffer.elements<const double>(1, 'd').empty()) return buffer;
+        if (auto buffer = plain_buffer(object)) return buffer;
+        if (is_numeric(object)) {
+            const Ref convert = attribute(object, "astype");
+            return plain_buffer(call(convert.get(), to_python("float64"), to_python("C")).get());
+        }
     } catch (const PythonError&) {
         discard_exception();
     }

@@ -14,6 +14,15 @@ std::string write(const AnySource& self) {
     return fill("Indicator(value={})", value ? plain(*value) : "None");
 }
 
+// What the documentation of every comparison ends with.
+const std::string& within_epsilon() {
+    static const std::string text = fill(
+        "\n\nTwo values are equal if they differ by no more than `epsilon`. By default that is {}, or {} of the\n"
+        "larger one where this is more, so that rounding decides nothing.",
+        torvex::debug(Tolerance().abs), torvex::debug(Tolerance().rel));
+    return text;
+}
+
 double numpy_priority(const AnySource&) { return 1.0; }
 
 Py_hash_t hash(PyObject* self) {
@@ -29,32 +38,44 @@ const ClassRow& class_row<AnySource>() {
         .name = "Indicator",
         .doc =
             "A streaming indicator with real values.\n\n"
-            "Feed it one sample a bar with `update()`, or a whole series with `feed()`. Indicators combine with each\n"
-            "other and with numbers into new ones: `(close() - sma(close(), 20)) / stddev(close(), 20) > 2`. A handle\n"
-            "is never changed by what is built from it.\n\n"
-            "`update()` and `feed()` go on where the last call ended; `reset()` starts anew.",
+            "Feed it one sample a bar with `update()`, or a whole series with `feed()`. A sample is a `Candle` or an\n"
+            "`Atom`, a number where the chain starts at `identity()`, and a `Snapshot` or dict where it reads a\n"
+            "`pick()`.\n\n"
+            "Indicators combine with each other and with numbers into new ones, and are never changed by what is built\n"
+            "from them: `(close() - sma(close(), 20)) / stddev(close(), 20) > 2`.\n\n"
+            "A handle remembers what it was fed: `update()` and `feed()` go on where the last call ended, also when\n"
+            "the cell of a notebook runs again. `reset()` starts anew.\n\n"
+            "`==` asks whether two handles are the same object, so that they can be kept in sets and dicts; `eq()`\n"
+            "compares their values.",
         .methods = handle_methods<AnySource>({
             method<"update", "sample", update>(
                 "Step by one sample; returns its value, or None while there is none."),
             method<"feed", "data", run>(
-                "Step through a whole series; returns one value a row, in the library that the input came from."),
+                "Step through a whole series; returns one value a row, in the library that the input came from." +
+                what_it_takes),
             method<"value", "", value>("The current value, or None."),
             method<"is_ready", "", is_ready>("Whether there is a value."),
-            method<"gt", "other, epsilon=None", compare<make::gt>>("Whether this is above `other`."),
-            method<"lt", "other, epsilon=None", compare<make::lt>>("Whether this is below `other`."),
+            method<"gt", "other, epsilon=None", compare<make::gt>>("Whether this is above `other`." +
+                                                                   within_epsilon()),
+            method<"lt", "other, epsilon=None", compare<make::lt>>("Whether this is below `other`." +
+                                                                   within_epsilon()),
             method<"ge", "other, epsilon=None", compare<make::ge>>(
-                "Whether this is above `other` or equal to it."),
+                "Whether this is above `other` or equal to it." + within_epsilon()),
             method<"le", "other, epsilon=None", compare<make::le>>(
-                "Whether this is below `other` or equal to it."),
-            method<"eq", "other, epsilon=None", compare<make::eq>>("Whether the two are equal."),
-            method<"ne", "other, epsilon=None", compare<make::ne>>("Whether the two differ."),
-            method<"above", "level", compare_with_level<make::gt>>("Whether this is above a number."),
-            method<"below", "level", compare_with_level<make::lt>>("Whether this is below a number."),
+                "Whether this is below `other` or equal to it." + within_epsilon()),
+            method<"eq", "other, epsilon=None", compare<make::eq>>("Whether the two are equal." +
+                                                                   within_epsilon()),
+            method<"ne", "other, epsilon=None", compare<make::ne>>("Whether the two differ." +
+                                                                   within_epsilon()),
+            method<"above", "level", compare_with_level<make::gt>>(
+                "Whether this is above a number: `gt(level)`."),
+            method<"below", "level", compare_with_level<make::lt>>(
+                "Whether this is below a number: `lt(level)`."),
             method<"changed", "", changed>("Whether the value differs from that of the bar before."),
             method<"crosses_above", "other, epsilon=None", compare<make::crosses_above>>(
-                "The bar on which this rises above `other`."),
+                "The bar on which this rises above `other`." + within_epsilon()),
             method<"crosses_below", "other, epsilon=None", compare<make::crosses_below>>(
-                "The bar on which this falls below `other`."),
+                "The bar on which this falls below `other`." + within_epsilon()),
             method<"add", "other", combine<make::add>>("This plus `other`."),
             method<"sub", "other", combine<make::sub>>("This minus `other`."),
             method<"mul", "other", combine<make::mul>>("This times `other`."),

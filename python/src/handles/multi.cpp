@@ -77,11 +77,15 @@ const ClassRow& class_row<AnyMulti>() {
         .name = "MultiIndicator",
         .doc =
             "A streaming indicator with several lines, such as MACD or a channel.\n\n"
-            "It gives a dict of its lines. `shared()` turns the lines into indicators that combine with others.",
+            "It gives a dict of its lines. `shared()` turns the lines into indicators that combine with others:\n\n"
+            "    lines = torvex.macd(torvex.close()).shared()\n"
+            "    lines.macd().crosses_above(lines.signal())\n\n"
+            "Like an indicator it remembers what it was fed; `reset()` starts anew.",
         .methods = handle_methods<AnyMulti>({
             method<"update", "sample", update>("Step by one sample; returns a dict of the lines, or None."),
             method<"feed", "data", run>(
-                "Step through a whole series; returns one column a line, in the library that the input came from."),
+                "Step through a whole series; returns one column a line, in the library that the input came from." +
+                what_it_takes),
             method<"value", "", value>("A dict of the current lines, or None."),
             method<"is_ready", "", is_ready>("Whether there is a value."),
             method<"shared", "", shared>(
@@ -98,7 +102,8 @@ const ClassRow& class_row<AnySharedMulti>() {
         .doc =
             "The lines of one multi-output indicator as indicators.\n\n"
             "However many lines an expression reads, the indicator behind them advances once a bar. Every line that is\n"
-            "taken must be fed every bar.",
+            "taken must be fed every bar: one that is fed after another has reached the end goes on from there, and\n"
+            "`reset()` of any line starts all anew. `feed()` of the multi-output indicator gives all lines at once.",
         .methods = {method<"macd", "", line<"macd">>("The MACD line."),
                     method<"line", "", line<"macd">>("The MACD line."),
                     method<"signal", "", line<"signal">>("The signal line of a MACD."),

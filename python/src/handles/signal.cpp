@@ -47,11 +47,13 @@ const ClassRow& class_row<AnySignal>() {
         .doc =
             "A streaming condition.\n\n"
             "Comparisons of indicators give signals, and `&`, `|`, `^` and `~` combine them. A signal reads False while\n"
-            "it has no value. In an `if` a handle is always true: ask `is_true()`.",
+            "it has no value. In an `if` a handle is always true: ask `is_true()`.\n\n"
+            "Like an indicator it remembers what it was fed; `reset()` starts anew.",
         .methods = handle_methods<AnySignal>({
             method<"update", "sample", update>("Step by one sample; returns whether the condition holds."),
             method<"feed", "data", run>(
-                "Step through a whole series; returns one bool a row, in the library that the input came from."),
+                "Step through a whole series; returns one bool a row, in the library that the input came from." +
+                what_it_takes),
             method<"is_true", "", is_true>("Whether the condition holds now."),
             method<"and_", "other", connect<make::and_>>("Whether both hold."),
             method<"or_", "other", connect<make::or_>>("Whether at least one holds."),

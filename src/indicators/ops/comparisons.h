@@ -1,5 +1,5 @@
-// Comparisons of two chains of reals within a tolerance. A NaN on either side makes every one of them false,
-// NeOp too.
+// Comparisons of two chains of reals within a tolerance. A NaN on either side makes every one of them false, NeOp too.
+// Equal infinities have no difference that could lie within it, so they are compared as they are.
 #pragma once
 
 #include "indicators/ops/pointwise.h"
@@ -20,7 +20,9 @@ struct GtOp : Comparison {
 
 struct GeOp : Comparison {
     using Comparison::Comparison;
-    bool push(double left, double right) const { return left - right >= -tolerance.deadband(left, right); }
+    bool push(double left, double right) const {
+        return left == right || left - right >= -tolerance.deadband(left, right);
+    }
 };
 
 struct LtOp : Comparison {
@@ -30,13 +32,15 @@ struct LtOp : Comparison {
 
 struct LeOp : Comparison {
     using Comparison::Comparison;
-    bool push(double left, double right) const { return left - right <= tolerance.deadband(left, right); }
+    bool push(double left, double right) const {
+        return left == right || left - right <= tolerance.deadband(left, right);
+    }
 };
 
 struct EqOp : Comparison {
     using Comparison::Comparison;
     bool push(double left, double right) const {
-        return std::fabs(left - right) <= tolerance.deadband(left, right);
+        return left == right || std::fabs(left - right) <= tolerance.deadband(left, right);
     }
 };
 

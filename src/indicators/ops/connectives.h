@@ -18,7 +18,7 @@ struct XorOp : Pointwise<bool(bool, bool)> {
     bool push(bool left, bool right) const { return left != right; }
 };
 
-// Begins with the first bar and is saved with its value, as the events of a signal are.
+// Unlike the connectives it saves its value, and reports a warm-up of at least one bar.
 struct Not {
     using Step = bool(bool);
     static constexpr std::array sources{"inner"};

@@ -1,9 +1,9 @@
-// Where a window has no spread to divide by.
+// Below which variance the values of a window count as equal.
 #pragma once
 
 namespace torvex {
 
-// A quotient by a smaller variance would be noise, whatever the scale of the values.
+// Dividing by a smaller one would give mostly rounding errors.
 inline constexpr double kLeastVariance = 1e-12;
 
 }  // namespace torvex

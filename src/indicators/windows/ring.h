@@ -11,8 +11,8 @@
 
 namespace torvex {
 
-// Room for values, reserved at once and not touched: pages that no value reaches cost nothing. No constructor
-// runs, or a ring of optional reals as long as a typing error would fill the memory.
+// Room for values that is reserved at once and left uninitialised. The system gives memory only to pages that are
+// written, so a period with some zeros too many costs nothing until that many values have come.
 struct ReleaseRoom {
     void operator()(void* room) const { ::operator delete(room); }
 };
@@ -32,7 +32,7 @@ class Ring {
 public:
     explicit Ring(std::size_t capacity) : slots_(room_for<T>(capacity)), capacity_(capacity) {}
     Ring(const Ring& other) : Ring(other.capacity_) {
-        // Slot for slot, so that sums over the slots keep their order.
+        // Slot for slot, so that a copy adds up its values in the same order and gives the same bits.
         std::ranges::copy(other.slots(), slots_.get());
         head_ = other.head_;
         size_ = other.size_;
@@ -86,7 +86,7 @@ public:
                 std::span<const T>(slots_.get(), size_ - first)};
     }
     void each(auto visit) const {
-        const auto [older, newer] = runs();  // in two loops, whose ends the processor predicts apart
+        const auto [older, newer] = runs();  // two loops, so that the processor can predict where each ends
         std::ranges::for_each(older, visit);
         std::ranges::for_each(newer, visit);
     }

@@ -1,5 +1,5 @@
-// The last `period` terms of an indicator whose terms are 0 or more, such as variances and money flows. Rounding
-// left by terms that have gone neither makes up a mean nor hides one: it is 0 exactly when every held term is.
+// The last `period` terms of an indicator whose terms are 0 or more, such as variances and money flows. The mean
+// is 0 exactly when every term in the window is 0, whatever rounding errors the running sum has gathered.
 #pragma once
 
 #include "indicators/windows/window_stats.h"
@@ -38,7 +38,7 @@ public:
     }
 
 private:
-    // Without a branch: where the terms are the flows of rising bars, nothing can predict it.
+    // Written without a branch, because the processor cannot predict which bars rise and have a term.
     void count(double term) { zeros_ = (zeros_ + 1) * (term == 0.0); }
 
     double mean_without_rounding() const {

@@ -18,8 +18,8 @@ struct WindowCovarianceRepr : SavedWindow<Pair> {
     }
 };
 
-// Equal values are their own mean. Their running sum may carry rounding of values that have left, and would
-// make them spread.
+// The mean of equal values is their value. Taken from the running sum, which gathers rounding errors, it would lie
+// beside them, and they would seem to vary.
 double mean_of(std::size_t side, std::span<const Pair> pairs, double sum) {
     const double first = pairs[0][side];
     const bool is_flat = std::ranges::all_of(pairs, [&](const Pair& pair) { return pair[side] == first; });

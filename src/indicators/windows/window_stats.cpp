@@ -27,7 +27,7 @@ double WindowStats::sum_of(std::array<std::span<const double>, 2> runs) {
 }
 
 double WindowStats::downside_dev(double threshold) const {
-    // The pass would count a sample that is no number, or infinitely good, as no shortfall.
+    // In the loop below a NaN, or an infinite gain, would pass for a sample without a shortfall.
     if (!std::isfinite(sum_)) return std::numeric_limits<double>::quiet_NaN();
     double sum = -0.0;
     window_.each([&](double value) {
@@ -43,7 +43,7 @@ Status WindowStats::load(const Json& saved) {
     const auto read = load_window<WindowStatsRepr>(saved, period());
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window);
-    // Not finite: the sum still carries a sample that is held, or was saved after that sample had left.
+    // A sum that was saved when it was not finite says nothing of the window: it is added up again.
     sum_ = std::isfinite(read->sum) ? read->sum : sum_of(window_.runs());
     return {};
 }

@@ -88,14 +88,14 @@ public:
     Status load(const Json& saved);
 
 private:
-    // The running sum carries rounding of values that have left: only the values can tell that nothing spreads.
+    // Asked of the values themselves: the running sum has gathered rounding errors, and the mean lies beside them.
     bool is_flat() const {
         const auto values = window_.slots();
         return !values.empty() && std::isfinite(values[0]) &&
                std::ranges::all_of(values, [&](double value) { return value == values[0]; });
     }
 
-    // Takes no reference to the window, which therefore can live in registers.
+    // Takes the runs and no reference to the window, so that the compiler can keep the window in registers.
     static double sum_of(std::array<std::span<const double>, 2> runs);
 
     Ring<double> window_;

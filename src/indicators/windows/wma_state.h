@@ -49,7 +49,8 @@ private:
         return {sum, weighted};
     }
 
-    // The two sums stand apart, or the compiler keeps them as one pair and every bar waits for it.
+    // The two sums stand apart: side by side, the compiler would load and store them as one pair, and each bar
+    // would wait for the store of the last.
     double sum_ = 0.0;
     Ring<double> window_;
     double weighted_ = 0.0;

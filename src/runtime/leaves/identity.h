@@ -26,7 +26,7 @@ public:
     void reset() override { last_ = {}; }
 
 private:
-    // By reference, so that a bar is copied once.
+    // Returned by reference, so that a candle is copied only once.
     static decltype(auto) lent(const In& input) {
         if constexpr (std::is_pointer_v<Maybe<In>>) {
             return &input;

@@ -14,15 +14,16 @@ To fix, name the asset on the leaf:
 
 - YAML — `!close { source: !pick { symbol: BTCUSDT } }`
 - Python — `close(pick("BTCUSDT"))`
-- C++ — `Pick::matching(selector)` with the symbol in its selector, instead of `Pick()`
 
 Note this is *not* how an absent series is reported. A strategy whose declared symbol does not quote on a given bar reads `None` and does not advance; a declared symbol absent from the entire stream is refused up front, by name.)";
 
 }  // namespace
 
-// A pick that can stop a run goes by row, so that every node has seen the bars before the one that stopped it.
+// A pick that can stop a run goes by row, so that all nodes have then taken the bars before the one that stopped it.
 Pick::Pick(Selector selector, bool sole_fallback)
-    : Cloned(Shape{1, selector.is_empty()}), selector_(std::move(selector)), sole_fallback_(sole_fallback) {}
+    : Cloned(Shape{.by_row = selector.is_empty()}),
+      selector_(std::move(selector)),
+      sole_fallback_(sole_fallback) {}
 
 const Atom* Pick::picked(const Snapshot& snapshot) const {
     if (selector_.is_empty()) {

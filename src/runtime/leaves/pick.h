@@ -14,8 +14,7 @@ public:
 
     static Pick matching(Selector selector) { return Pick(std::move(selector), false); }
 
-    // Where nothing matches, the only atom with a candle serves, unless it carries another symbol than the one
-    // that the selector names.
+    // Where nothing matches it takes the only atom with a candle, unless that one has another symbol than the selector.
     static Pick matching_or_sole(Selector selector) { return Pick(std::move(selector), true); }
 
     const Atom* update(const Snapshot& snapshot) override {
@@ -24,7 +23,8 @@ public:
     }
     Slice<Atom> update_slice(std::span<const Snapshot> snapshots, const Atom** room) override {
         const Atom** output = room;
-        for (const Snapshot& snapshot : snapshots) *output++ = update(snapshot);  // no dynamic call for each
+        for (const Snapshot& snapshot : snapshots)
+            *output++ = update(snapshot);  // which is cheaper than a virtual call for each
         return {room, snapshots.size()};
     }
     const Atom* value() const override { return last_; }

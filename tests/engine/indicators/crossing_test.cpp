@@ -33,9 +33,8 @@ TEST(Crossings, FireWhereOneSeriesHasRisenAboveAnother) {
         {{3, nan, 3}, 2, {}, "- 0 1"},
         {{0, 1e6 + 0.0005, 1e6 + 0.002}, 1e6, {}, "- 0 1"},
         {{0, 1.5, 1.5000001}, 1, 0.5, "- 0 1"},
-        // Beside an infinite value the relative part is no number, or no limit.
         {{0, infinity}, 1, 0.5, "- 1"},
-        {{0, infinity}, 1, {}, "- 0"},
+        {{0, infinity, 0, 1}, 1, {}, "- 1 0 0"},
     };
     for (const auto& [series, level, epsilon, crossings] : cases) {
         const std::vector<MaybeReal> levels(series.size(), level);

@@ -73,8 +73,9 @@ TEST(Comparisons, TellRealsApartOnlyBeyondTheirTolerance) {
         {1.0, 1.0, Tolerance::of(-1.0), "ge le eq "},  // a negative epsilon acts as 0, and so does a NaN
         {1.0, 1.0, Tolerance::of(kNaN), "ge le eq "},
         {kNaN, 1.0, {}, ""},
-        {kInfinity, kInfinity, {}, ""},
-        {5.0, kInfinity, {}, "ge le eq "},
+        {kInfinity, kInfinity, {}, "ge le eq "},
+        {-kInfinity, kInfinity, {}, "lt le ne "},
+        {5.0, kInfinity, {}, "lt le ne "},
         {kInfinity, 5.0, Tolerance::of(0.5), "gt ge ne "},
     };
     for (const auto& [left, right, tolerance, holding] : cases) {

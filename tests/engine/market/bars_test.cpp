@@ -69,7 +69,14 @@ TEST(SchemaBuilder, KeepsThePlaceAndTypeOfAColumn) {
     EXPECT_EQ(finished->type_of_key("b"), OverlayType::Str);
     EXPECT_FALSE(finished->index_of("d"));
     EXPECT_FALSE(finished->type_of(3));
-    EXPECT_NE(Schema::empty(), Schema::empty());
+}
+
+TEST(Schema, IsOneForEachListOfColumns) {
+    const SchemaPtr funding = schema();
+    EXPECT_EQ(schema(), funding);
+    SchemaBuilder reordered;
+    for (const char* key : {"listed", "funding", "venue"}) reordered.add_typed(key, *funding->type_of_key(key));
+    EXPECT_NE(std::move(reordered).finish(), funding);
 }
 
 TEST(OverlayInfo, HoldsOneFittingCellForEachColumn) {

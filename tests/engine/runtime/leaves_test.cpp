@@ -1,4 +1,5 @@
 #include "every_indicator.h"
+#include "indicators/makers.h"
 #include "runtime/leaves/constant.h"
 #include "runtime/leaves/get.h"
 #include "runtime/leaves/pick.h"
@@ -64,6 +65,20 @@ TEST(Pick, ForgetsASeriesThatDoesNotQuote) {
     EXPECT_FALSE(pick.value());
 }
 
+TEST(Pick, StopsASliceWhereSteppingStops) {
+    const auto total_of = [](Pick pick) {
+        return over(make::cum_sum(), over(make::field(BarField::close), Chain<Snapshot, Atom>(std::move(pick))));
+    };
+    auto stepped = over(make::sub(), total_of(Pick::matching({Symbol("A"), {}})), total_of(Pick())), sliced = stepped;
+    const std::vector<Snapshot> bars = {snapshot({{"A", 1}}), snapshot({{"A", 2}}), snapshot({{"A", 5}, {"B", 1}}),
+                                        snapshot({{"A", 7}})};
+    EXPECT_THROW(for (const Snapshot& bar : bars) stepped->update(bar), Stopped);
+    MaybeReal room[kSlice];
+    EXPECT_THROW(sliced->update_slice(bars, room), Stopped);
+    EXPECT_EQ(sliced->update(bars[3]), 5.0);
+    EXPECT_EQ(stepped->update(bars[3]), 5.0);
+}
+
 TEST(BarField, HasNoValueOnABarWithoutACandle) {
     auto last = close();
     EXPECT_EQ(*last->update(bar(3)), 3.0);
@@ -80,8 +95,8 @@ SchemaPtr schema() {
     return std::move(builder).finish();
 }
 
-TEST(Get, IsBoundToAColumnOfOneSchemaObject) {
-    const SchemaPtr own = schema(), twin = schema();
+TEST(Get, ReadsTheRowsWithItsColumns) {
+    const SchemaPtr own = schema();
     EXPECT_EQ(*resolve(*own, "venue", OverlayType::Str), 2u);
     EXPECT_EQ(resolve(*own, "basis", OverlayType::Real).error().text(), "unknown overlay key: basis");
     EXPECT_EQ(resolve(*own, "li\"sted", OverlayType::Real).error().text(),
@@ -90,11 +105,15 @@ TEST(Get, IsBoundToAColumnOfOneSchemaObject) {
     const auto with = [](const SchemaPtr& schema, OverlayCell funding) {
         return Atom{{}, OverlayInfo(schema, {funding, true, SharedText("")}), {}};
     };
+    SchemaBuilder other;
+    for (const char* key : {"basis", "listed", "venue"}) {
+        other.add_typed(key, *own->type_of(other.size()));
+    }
     auto funding = over(GetReal{own, 0}, Chain<Atom, Atom>(Identity<Atom>()));
     const double infinity = std::numeric_limits<double>::infinity();
     EXPECT_EQ(*funding->update(with(own, -0.0)), 0.0);
     for (const Atom& atom :
-         {with(twin, 1.0), with(own, {}), with(own, infinity), with(own, std::nan("")), bar(1)}) {
+         {with(std::move(other).finish(), 1.0), with(own, {}), with(own, infinity), with(own, std::nan("")), bar(1)}) {
         EXPECT_FALSE(funding->update(atom));
     }
     EXPECT_FALSE(funding->value());

@@ -1,0 +1,140 @@
+// The node of an operator over its sources, and the operators that it is compiled for.
+#pragma once
+
+#include "runtime/over.h"
+
+namespace torvex {
+
+template <class In, class Out, class... Ins>
+class OverNode final : public Cloned<OverNode<In, Out, Ins...>, In, Out> {
+public:
+    OverNode(std::unique_ptr<Operator<Out, Ins...>> op, Chain<In, Ins>... sources)
+        : Cloned<OverNode, In, Out>(Shape::over({sources->shape()...})),
+          op_(std::move(op)),
+          sources_(std::move(sources)...) {}
+    OverNode(const OverNode& other)
+        : Cloned<OverNode, In, Out>(other), op_(other.op_->clone()), sources_(other.sources_) {}
+    OverNode(OverNode&&) noexcept = default;
+
+    Maybe<Out> update(const In& input) override {
+        return each_source([&](auto&... source) {
+            const std::tuple values{source->update(input)...};  // in braces, so from left to right
+            return std::apply([&](auto... value) { return op_->push(value...); }, values);
+        });
+    }
+
+    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
+        if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, room);
+        if constexpr (std::is_same_v<double(double), Out(Ins...)>) {
+            op_->push_slice(inputs.size(), std::get<0>(sources_)->update_slice(inputs, room).data(), room);
+        } else {
+            each_source([&](auto&... source) {
+                std::tuple<Room<Ins>...> rooms;
+                std::apply(
+                    [&](auto&... room_of) {
+                        const std::tuple values{source->update_slice(inputs, room_of.at)...};
+                        std::apply(
+                            [&](auto... value) { op_->push_slice(inputs.size(), value.data()..., room); },
+                            values);
+                    },
+                    rooms);
+            });
+        }
+        return {room, inputs.size()};
+    }
+
+    Maybe<Out> value() const override { return op_->value(); }
+    Readiness readiness() const override {
+        return op_->readiness(
+            each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); }));
+    }
+    void reset() override {
+        each_source([](auto&... source) { (source->reset(), ...); });
+        op_->reset();
+    }
+    void join_run(RunCells& cells) override {
+        each_source([&](auto&... source) { (source->join_run(cells), ...); });
+    }
+
+    Json save_state() const override {
+        return each_source([&](const auto&... source) {
+            const std::array<Json, sizeof...(Ins)> states{source->save_state()...};
+            return op_->save(states);
+        });
+    }
+    Status load_state(const Json& saved) override {
+        return op_->load(saved, [&](std::size_t wanted, const Json& state) {
+            Status status;
+            std::size_t position = 0;
+            each_source([&](auto&... source) {
+                ((position++ == wanted ? void(status = source->load_state(state)) : void()), ...);
+            });
+            return status;
+        });
+    }
+
+private:
+    template <class T>
+    struct Room {
+        static constexpr bool is_plain = std::is_trivially_copyable_v<Maybe<T>>;
+
+        Room() {
+            if constexpr (!is_plain) std::uninitialized_default_construct_n(at, kSlice);
+        }
+        ~Room() {
+            if constexpr (!is_plain) std::destroy_n(at, kSlice);
+        }
+        union {
+            Maybe<T> at[kSlice];
+        };
+    };
+
+    decltype(auto) each_source(auto action) { return std::apply(action, sources_); }
+    decltype(auto) each_source(auto action) const { return std::apply(action, sources_); }
+
+    std::unique_ptr<Operator<Out, Ins...>> op_;
+    std::tuple<Chain<In, Ins>...> sources_;
+};
+
+template <class In, class Out, class... Ins>
+Chain<In, Out> Over<In, Out(Ins...)>::chain(std::unique_ptr<Operator<Out, Ins...>> op,
+                                            Chain<In, Ins>... sources) {
+    return OverNode<In, Out, Ins...>(std::move(op), std::move(sources)...);
+}
+
+// An explicit instantiation of one of these has the compiler write out every chain whose address it holds.
+template <class In>
+struct OfReals {
+    static constexpr std::tuple compiled{
+        &Over<In, double(double)>::chain,
+        &Over<In, double(double, double)>::chain,
+        &Over<In, bool(double)>::chain,
+        &Over<In, bool(double, double)>::chain,
+        &Over<In, Lines(double)>::chain,
+        &Over<In, Lines(double, double)>::chain,
+        &Over<In, double(Lines)>::chain,
+        &Over<In, bool()>::chain,
+        &Over<In, bool(bool)>::chain,
+        &Over<In, bool(bool, bool)>::chain,
+        &Over<In, double(bool)>::chain,
+        &Over<In, double(bool, double, double)>::chain,
+        &Over<In, bool(SharedText, SharedText)>::chain,
+    };
+};
+template <class In>
+struct OfBars {
+    static constexpr std::tuple compiled{
+        &Over<In, double(Candle)>::chain,
+        &Over<In, Lines(Candle)>::chain,
+        &Over<In, Candle(Candle)>::chain,
+    };
+};
+template <class In>
+struct OfAtoms {
+    static constexpr std::tuple compiled{
+        &Over<In, Candle(Atom)>::chain,     &Over<In, double(Atom)>::chain,    &Over<In, bool(Atom)>::chain,
+        &Over<In, SharedText(Atom)>::chain, &Over<In, Timestamp(Atom)>::chain,
+    };
+};
+
+}  // namespace torvex
