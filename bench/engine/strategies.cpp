@@ -1,8 +1,7 @@
 // What a run adds to the work of its chains and its account, and what many symbols cost a basket.
 #include "backtest/drive.h"
 #include "chains.h"
-#include "indicators/makers.h"
-#include "runtime/leaves/pick.h"
+#include "indicators/series_of.h"
 #include "strategies/basket.h"
 #include "strategies/presets.h"
 #include "wallet/paper/paper_wallet.h"
@@ -85,8 +84,7 @@ const Comparisons runs([] {
 void basket(std::span<const Snapshot> bars, std::size_t symbols) {
     const auto rules_of = [](const Scope& scope) {
         BasketRules rules;
-        rules.score = over(make::roc(10), over(make::field(BarField::close),
-                                               Chain<Snapshot, Atom>(Pick::matching({scope.symbol, {}}))));
+        rules.score = over(make::roc(10), close_of(scope.symbol));
         rules.size = constant_source(0.05);
         return rules;
     };

@@ -1,8 +1,7 @@
 #include "shapes.h"
 
-#include "indicators/makers.h"
+#include "indicators/series_of.h"
 #include "indicators/sizing.h"
-#include "runtime/leaves/pick.h"
 #include "strategies/basket.h"
 #include "strategies/multi_asset.h"
 #include "strategies/pairs.h"
@@ -13,8 +12,6 @@
 namespace torvex {
 namespace {
 
-Chain<Snapshot, Atom> bars_of(const Symbol& symbol) { return Pick::matching({symbol, {}}); }
-Source close_of(const Symbol& symbol) { return over(make::field(BarField::close), bars_of(symbol)); }
 Source times(Source left, double right) { return over(make::mul(), std::move(left), constant_source(right)); }
 
 // Long above an average and short below it, with stops that trail and targets from the entry.
@@ -29,7 +26,7 @@ SingleAssetRules trend(const Scope& scope, std::uint64_t period, double size) {
     rules.short_stop = times(trough_of(scope.position), 1.04);
     rules.sizing =
         over(make::mul(), *drawdown_throttle(scope.book, 0.9),
-             over(make::min(), *vol_target(bars_of(scope.symbol), size, 10, 252), constant_source(size)));
+             over(make::min(), *vol_target(series_of(scope.symbol), size, 10, 252), constant_source(size)));
     return rules;
 }
 
@@ -80,7 +77,8 @@ Shaped basket(double equity) {
         const Source close = close_of(scope.symbol);
         BasketRules rules;
         rules.score = over(make::roc(5), close);
-        rules.size = over(make::min(), *vol_target(bars_of(scope.symbol), 0.1, 10, 252), constant_source(0.25));
+        rules.size =
+            over(make::min(), *vol_target(series_of(scope.symbol), 0.1, 10, 252), constant_source(0.25));
         rules.long_stop = times(entry_of(scope.position), 0.95);
         rules.short_target = times(entry_of(scope.position), 0.9);
         return rules;

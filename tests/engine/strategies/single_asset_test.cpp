@@ -1,15 +1,10 @@
 #include "strategies/single_asset.h"
 
-#include "indicators/makers.h"
+#include "indicators/series_of.h"
 #include "rules.h"
-#include "runtime/leaves/pick.h"
 
 namespace torvex {
 namespace {
-
-Source close_of(const Symbol& symbol) {
-    return over(make::field(BarField::close), Chain<Snapshot, Atom>(Pick::matching({symbol, {}})));
-}
 
 TEST(SingleAsset, TradesItsRules) {
     SingleAssetRules rules;
