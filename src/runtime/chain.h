@@ -151,7 +151,8 @@ void each_chain(T& value, auto action) {
             if (field) action(*field);
         }
     };
-    (void)each_field<T>([&](const auto& field) -> Status { return visit(value.*field.member), Status(); });
+    constexpr auto fields = T::fields();
+    std::apply([&](const auto&... field) { (visit(value.*field.member), ...); }, fields);
 }
 template <Described T>
 void join_fields(T& value, RunCells& cells) {

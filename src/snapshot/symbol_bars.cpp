@@ -5,7 +5,9 @@ namespace torvex {
 std::span<const SymbolBar> SymbolBars::of(const Snapshot& snapshot) {
     std::size_t count = 0;
     for (const auto& [symbol, stream, atom] : snapshot.entries()) {
-        if (!symbol || !atom.candle || snapshot.bar_of(*symbol) != &*atom.candle) continue;
+        if (!symbol || !atom.candle) continue;
+        const bool is_first = count == 0 || snapshot.bar_of(*symbol) == &*atom.candle;
+        if (!is_first) continue;
         if (count == bars_.size()) {
             bars_.push_back({*symbol, *atom.candle});
         } else {

@@ -33,6 +33,11 @@ double trade(BookLeg& leg, double units, double price) {
     return earned;
 }
 
+// A bar without a close leaves the last one: the equity must not be unknown for the sake of one price.
+void mark(BookLeg& leg, const Candle& bar) {
+    if (std::isfinite(bar.close)) leg.prev_close = bar.close;
+}
+
 Chain<Snapshot, double> figure(Joint<Book> book, Figure<Book>::Read read, std::uint64_t warm_up_bars = 0) {
     return Figure<Book>(std::move(book), read, warm_up_bars);
 }
@@ -70,12 +75,12 @@ void Book::close_trade() {
 
 void Book::update(std::span<const SymbolBar> bars) {
     active_trade_close_ = std::exchange(pending_trade_close_, std::nullopt);
-    for (const auto& [symbol, bar] : bars) legs_[symbol].prev_close = bar.close;
+    for (const auto& [symbol, bar] : bars) mark(legs_[symbol], bar);
     remark();
 }
 void Book::update(const Symbol& symbol, const Candle& bar) {
     active_trade_close_ = std::exchange(pending_trade_close_, std::nullopt);
-    legs_[symbol].prev_close = bar.close;
+    mark(legs_[symbol], bar);
     remark();
 }
 

@@ -17,10 +17,10 @@ void LegRules::trade(Wallet& account, const Symbol& symbol, double held, bool re
     const bool is_long = held > kFlat, is_short = held < -kFlat;
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
 
-    if (holds(enter_long) && !is_long) {
+    if (!is_long && holds(enter_long)) {
         set(Side::buy);
         account.cancel_protective(symbol);
-    } else if (holds(enter_short) && !is_short) {
+    } else if (!is_short && holds(enter_short)) {
         set(Side::sell);
         account.cancel_protective(symbol);
     } else if ((is_long && holds(exit_long)) || (is_short && holds(exit_short))) {

@@ -16,8 +16,11 @@ void Position::update(const Candle& bar) {
     if (!entry) return;
     peak = peak_running;
     trough = trough_running;
-    peak_running = peak ? std::fmax(*peak, bar.high) : bar.high;
-    trough_running = trough ? std::fmin(*trough, bar.low) : bar.low;
+    // An infinite price is a missing one, and those are passed over.
+    const auto finite = [](double price) { return std::isfinite(price) ? price : std::nan(""); };
+    const double high = finite(bar.high), low = finite(bar.low);
+    peak_running = std::fmax(peak.value_or(high), high);
+    trough_running = std::fmin(trough.value_or(low), low);
 }
 
 Chain<Snapshot, double> entry_of(Joint<Position> position) {

@@ -1,14 +1,10 @@
 #include "strategies/presets.h"
 
 #include "indicators/breakout.h"
-#include "indicators/makers.h"
-#include "runtime/leaves/pick.h"
+#include "indicators/series_of.h"
 
 namespace torvex {
 namespace {
-
-Chain<Snapshot, Atom> bars_of(const Symbol& symbol) { return Pick::matching({symbol, {}}); }
-Source close_of(const Symbol& symbol) { return over(make::field(BarField::close), bars_of(symbol)); }
 
 struct Period {
     const char* name;
@@ -64,7 +60,7 @@ Result<SingleAsset> rsi_reversal(Symbol symbol, std::uint64_t period, double ove
 
 Result<SingleAsset> donchian_breakout(Symbol symbol, std::uint64_t period) {
     if (Status status = check({{"period", period}}); !status) return std::unexpected(status.error());
-    const auto bars = bars_of(symbol);
+    const auto bars = series_of(symbol);
     return turning(std::move(symbol), donchian_breakout(bars, period));
 }
 
@@ -72,7 +68,7 @@ Result<SingleAsset> keltner_breakout(Symbol symbol, std::uint64_t ema_period, st
                                      double multiplier) {
     if (Status status = check({{"ema_period", ema_period}, {"atr_period", atr_period}}); !status)
         return std::unexpected(status.error());
-    const auto bars = bars_of(symbol);
+    const auto bars = series_of(symbol);
     return turning(std::move(symbol), keltner_breakout(bars, ema_period, atr_period, multiplier));
 }
 

@@ -100,7 +100,7 @@ public:
     using Measure = MaybeReal (*)(const Window& full);
 
     Trailing(ShadowRun run, Window window, Measure measure)
-        : Cloned<Trailing, Snapshot, double>(by_row(Shape::over({run.shape()}))),
+        : Cloned<Trailing, Snapshot, double>(shape_over(run)),
           run_(std::move(run)),
           window_(std::move(window)),
           measure_(measure) {}
@@ -137,9 +137,11 @@ public:
     }
 
 private:
-    // A strategy may stop the run.
-    static Shape by_row(Shape shape) {
+    // A strategy may stop the run, and fills the stack like several nodes.
+    static Shape shape_over(const ShadowRun& run) {
+        Shape shape = Shape::over({run.shape()});
         shape.by_row = true;
+        shape.depth += 8;
         return shape;
     }
 

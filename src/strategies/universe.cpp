@@ -6,17 +6,20 @@
 
 namespace torvex {
 
-bool Universe::admits(const Symbol& symbol) const {
-    return !listed_ || std::ranges::find(*listed_, symbol) != listed_->end();
+Universe Universe::any_of(std::vector<Symbol> symbols) {
+    Universe universe;
+    universe.listed_.emplace(symbols.begin(), symbols.end());
+    return universe;
 }
-
-std::span<const Symbol> Universe::required() const {
-    return is_strict_ ? std::span<const Symbol>(*listed_) : std::span<const Symbol>();
+Universe Universe::all_of(std::vector<Symbol> symbols) {
+    Universe universe = any_of(symbols);
+    universe.required_ = std::move(symbols);
+    return universe;
 }
 
 void Universe::check(const Snapshot& bar, std::string_view strategy) const {
     const auto is_there = [&](const Symbol& symbol) { return bar.find({symbol, {}}) != nullptr; };
-    if (std::ranges::all_of(required(), is_there)) return;
+    if (std::ranges::all_of(required_, is_there)) return;
     throw Stopped(fill(
         "{}: the installed strict universe requires every listed symbol to be present in every snapshot, but at "
         "least one is missing this bar. Either fix the data feed or install a lax universe (`any_of` / "

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "snapshot/snapshot.h"
@@ -10,23 +11,20 @@ namespace torvex {
 
 class Universe {
 public:
-    static Universe floating() { return Universe({}, false); }  // whatever comes
-    static Universe any_of(std::vector<Symbol> symbols) { return Universe(std::move(symbols), false); }
+    static Universe floating() { return {}; }  // whatever comes
+    static Universe any_of(std::vector<Symbol> symbols);
     // All of these, and each of them on every bar.
-    static Universe all_of(std::vector<Symbol> symbols) { return Universe(std::move(symbols), true); }
+    static Universe all_of(std::vector<Symbol> symbols);
 
-    bool admits(const Symbol& symbol) const;
-    std::span<const Symbol> required() const;
+    bool admits(const Symbol& symbol) const { return !listed_ || listed_->contains(symbol); }
+    const std::vector<Symbol>& required() const { return required_; }
 
     // Stops the run on a bar that lacks a required symbol; `strategy` is named in the message.
     void check(const Snapshot& bar, std::string_view strategy) const;
 
 private:
-    Universe(std::optional<std::vector<Symbol>> listed, bool is_strict)
-        : listed_(std::move(listed)), is_strict_(is_strict) {}
-
-    std::optional<std::vector<Symbol>> listed_;
-    bool is_strict_;
+    std::optional<std::unordered_set<Symbol>> listed_;
+    std::vector<Symbol> required_;
 };
 
 }  // namespace torvex

@@ -22,6 +22,7 @@ public:
 
     // The refusals since the last call, except those that were trimmed away in the meantime.
     std::vector<Rejection> take_rejections() {
+        if (taken_ == rejections_.size()) return {};
         const auto first = rejections_.begin() + static_cast<std::ptrdiff_t>(taken_);
         taken_ = rejections_.size();
         return {first, rejections_.end()};

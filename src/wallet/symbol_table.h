@@ -32,6 +32,7 @@ public:
 
     // Null where the table has nothing for the symbol. Stays valid until the symbol is erased.
     const T* find(const Symbol& symbol) const {
+        if (entries_.empty()) return nullptr;
         const auto place = places_.find(symbol);
         return place == places_.end() ? nullptr : place->second;
     }

@@ -46,11 +46,6 @@ std::string shown_bits(const Maybe<T>& value) {
     return value ? bits(*value) : "nothing";
 }
 
-double reals_of(double value) { return value; }
-double reals_of(bool value) { return value; }
-double reals_of(const Lines& lines) { return lines[0] + lines[1] + lines[2] + lines[3]; }
-double reals_of(const Candle& bar) { return bar.open + bar.high + bar.low + bar.close + bar.volume; }
-
 template <class T>
 std::vector<std::string> step(Chain<Atom, T>& chain, std::span<const Atom> bars) {
     std::vector<std::string> outputs;
@@ -124,13 +119,8 @@ TEST_P(EveryIndicator, ContinuesFromItsSavedState) {
         const Status loaded = resumed->load_state(state);
         ASSERT_TRUE(loaded) << loaded.error().text();
         EXPECT_EQ(resumed->save_state().write(), state.write());
-        for (const Atom& bar : std::span(bars).subspan(kHalf)) {
-            const Maybe<T> expected = chain->update(bar), output = resumed->update(bar);
-            ASSERT_EQ(bool(output), bool(expected));
-            // A loaded window holds its values from another slot on, so sums over the slots round differently.
-            const double wanted = expected ? reals_of(*expected) : 0.0;
-            ASSERT_NEAR(output ? reals_of(*output) : 0.0, wanted, 1e-9 * (1.0 + std::fabs(wanted)));
-        }
+        const auto rest = std::span(bars).subspan(kHalf);
+        EXPECT_EQ(step(resumed, rest), step(chain, rest));
     });
 }
 

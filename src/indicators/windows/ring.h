@@ -70,14 +70,16 @@ public:
     }
     void clear() { head_ = size_ = 0; }
 
-    // Holds these values, the oldest first, and nothing else.
-    void assign(std::span<const T> values) {
+    // Holds these values, the oldest first, and nothing else. A full ring may begin at any slot.
+    void assign(std::span<const T> values, std::size_t first_slot = 0) {
         clear();
+        if (values.size() == capacity_) head_ = first_slot % capacity_;
         for (const T& value : values) push(value);
     }
 
     // The held values in the order of their slots, which is the order of arrival until the ring has wrapped.
     std::span<const T> slots() const { return {slots_.get(), size_}; }
+    std::size_t first_slot() const { return head_; }  // of the oldest value
 
     // The held values from the oldest to the newest, in the two runs in which they lie.
     std::array<std::span<const T>, 2> runs() const {

@@ -9,12 +9,14 @@ using Pair = WindowCovariance::Pair;
 
 struct WindowCovarianceRepr : SavedWindow<Pair> {
     double sum_x = 0.0, sum_y = 0.0;
+    SavedHead head{};
 
     static constexpr const char* name = "struct WindowCovarianceRepr";
     static constexpr auto fields() {
         return std::tuple_cat(SavedWindow::fields(),
                               std::tuple{gappy_state("sum_x", &WindowCovarianceRepr::sum_x),
-                                         gappy_state("sum_y", &WindowCovarianceRepr::sum_y)});
+                                         gappy_state("sum_y", &WindowCovarianceRepr::sum_y),
+                                         added("head", &WindowCovarianceRepr::head)});
     }
 };
 
@@ -69,13 +71,14 @@ WindowCovariance::Moments WindowCovariance::moments() const {
 }
 
 Json WindowCovariance::save() const {
-    return torvex::save(WindowCovarianceRepr{{period(), window_.values()}, sum_x_, sum_y_});
+    return torvex::save(
+        WindowCovarianceRepr{{period(), window_.values()}, sum_x_, sum_y_, saved_head(window_.first_slot())});
 }
 
 Status WindowCovariance::load(const Json& saved) {
     const auto read = load_window<WindowCovarianceRepr>(saved, period());
     if (!read) return std::unexpected(read.error());
-    window_.assign(read->window);
+    window_.assign(read->window, read->head.value_or(0));
     sum_x_ = std::isfinite(read->sum_x) ? read->sum_x : sum_of(0, window_.runs());
     sum_y_ = std::isfinite(read->sum_y) ? read->sum_y : sum_of(1, window_.runs());
     return {};

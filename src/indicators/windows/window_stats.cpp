@@ -9,10 +9,12 @@ namespace {
 
 struct WindowStatsRepr : SavedWindow<double> {
     double sum = 0.0;
+    SavedHead head{};
 
     static constexpr const char* name = "struct WindowStatsRepr";
     static constexpr auto fields() {
-        return std::tuple_cat(SavedWindow::fields(), std::tuple{gappy_state("sum", &WindowStatsRepr::sum)});
+        return std::tuple_cat(SavedWindow::fields(), std::tuple{gappy_state("sum", &WindowStatsRepr::sum),
+                                                                added("head", &WindowStatsRepr::head)});
     }
 };
 
@@ -37,12 +39,14 @@ double WindowStats::downside_dev(double threshold) const {
     return std::sqrt(sum / static_cast<double>(period()));
 }
 
-Json WindowStats::save() const { return torvex::save(WindowStatsRepr{{period(), window_.values()}, sum_}); }
+Json WindowStats::save() const {
+    return torvex::save(WindowStatsRepr{{period(), window_.values()}, sum_, saved_head(window_.first_slot())});
+}
 
 Status WindowStats::load(const Json& saved) {
     const auto read = load_window<WindowStatsRepr>(saved, period());
     if (!read) return std::unexpected(read.error());
-    window_.assign(read->window);
+    window_.assign(read->window, read->head.value_or(0));
     // A sum that was saved when it was not finite says nothing of the window: it is added up again.
     sum_ = std::isfinite(read->sum) ? read->sum : sum_of(window_.runs());
     return {};

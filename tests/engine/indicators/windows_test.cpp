@@ -60,7 +60,7 @@ TEST(WindowStats, SubtractsTheOldestBeforeItAddsTheNewest) {
     WindowStats window(2);
     EXPECT_FALSE(window.update(0.1));
     EXPECT_TRUE(fed(window, {0.2, 0.3}));
-    EXPECT_EQ(window.save().write(), R"({"period":2,"sum":0.5,"window":[0.2,0.3]})");
+    EXPECT_EQ(window.save().write(), R"({"head":1,"period":2,"sum":0.5,"window":[0.2,0.3]})");
 }
 
 TEST(WindowStats, ReadsNoFiniteNumberWhileABadSampleIsHeld) {
@@ -113,7 +113,7 @@ TEST(WindowStats, ChecksWhatItLoads) {
         {R"({"period": 3, "window": [1, 2], "sum": null})", ""},
         {"null", "invalid type: null, expected struct WindowStatsRepr"},
         {"[3, [1, 2]]", "invalid length 2, expected struct WindowStatsRepr with 3 elements"},
-        {"[3, [1, 2], 3, 4]", "invalid length 4, expected fewer elements in array"},
+        {"[3, [1, 2], 3, 4, 5]", "invalid length 5, expected fewer elements in array"},
         {R"({"period": 3, "sum": 3})", "missing field `window`"},
         {R"({"period": -1, "window": [], "sum": 0})", "invalid value: integer `-1`, expected usize"},
         {R"({"period": 2.5, "window": [], "sum": 0})", "invalid type: floating point `2.5`, expected usize"},
@@ -138,7 +138,7 @@ TEST(WindowCovariance, AddsTheNewestBeforeItSubtractsTheOldest) {
     WindowCovariance window(2);
     for (const double x : {0.1, 0.2, 0.3}) window.update(x, 1.0);
     EXPECT_EQ(window.save().write(),
-              R"({"period":2,"sum_x":0.5000000000000001,"sum_y":2.0,"window":[[0.2,1.0],[0.3,1.0]]})");
+              R"({"head":1,"period":2,"sum_x":0.5000000000000001,"sum_y":2.0,"window":[[0.2,1.0],[0.3,1.0]]})");
     EXPECT_EQ(answer(window, R"([2, [[1, 2, 3]], 0, 0])"),
               "invalid length 3, expected fewer elements in array");
 }

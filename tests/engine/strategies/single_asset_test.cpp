@@ -1,48 +1,73 @@
 #include "strategies/single_asset.h"
 
-#include "backtest/drive.h"
-#include "indicators/crossing.h"
-#include "indicators/sma.h"
-#include "runtime/leaves/bar_field.h"
-#include "runtime/leaves/pick.h"
-#include "wallet/paper.h"
+#include "indicators/series_of.h"
+#include "rules.h"
 
 namespace torvex {
 namespace {
 
-Source close_of(const Symbol& symbol) {
-    return over(Field{BarField::close}, Chain<Snapshot, Atom>(Pick::matching({symbol, {}})));
-}
-Signal above(const Symbol& symbol, double level) {
-    return over(GtOp(), close_of(symbol), constant_source(level));
-}
-
-std::vector<Snapshot> bars_of(const Symbol& symbol, std::initializer_list<double> closes) {
-    std::vector<Snapshot> bars;
-    for (const double close : closes) bars.emplace_back().push(symbol, {}, {flat(close), {}, {}});
-    return bars;
-}
-
-RunReport run(Strategy& strategy, std::span<const Snapshot> bars, Wallet& account) {
-    SnapshotSource source(bars);
-    return drive(strategy, source, account);
-}
-std::string told(const RunReport& report) {
-    std::vector<std::string> lines;
-    for (const auto& [bar, order] : report.fills)
-        lines.push_back(fill("{}: {}", bar, told(std::vector{order})));
-    return joined(lines, "; ");
-}
-
 TEST(SingleAsset, TradesItsRules) {
     SingleAssetRules rules;
-    rules.enter_long = above(btc, 100);
-    rules.exit_long = over(LtOp(), close_of(btc), constant_source(95));
+    rules.enter_long = over(make::gt({}), close_of(btc), constant_source(100));
+    rules.exit_long = over(make::lt({}), close_of(btc), constant_source(95));
     SingleAsset strategy(btc, rules, Joint(Book(1000)));
     PaperWallet account(1000);
     const RunReport report = run(strategy, bars_of(btc, {100, 101, 100, 120, 90, 90}), account);
     EXPECT_EQ(told(report), "2: buy 10 BTC at 100, market 0; 5: sell 10 BTC at 90, market 1");
     EXPECT_EQ(report.equity_curve, (std::vector<double>{1000, 1000, 1000, 1200, 900, 900}));
+}
+
+TEST(SingleAsset, WaitsForItsRulesAndNotForItsGate) {
+    SingleAssetRules rules;
+    rules.short_target = source({1}, 3);
+    rules.rebalance = signal("0", 9);
+    SingleAsset strategy(btc, rules, Joint<Book>());
+    std::string ready;
+    for (int i = 0; i < 4; ++i) {
+        ready += strategy.is_ready() ? "1" : "0";
+        strategy.update(Snapshot());
+    }
+    EXPECT_EQ(ready, "0001");
+}
+
+TEST(SingleAsset, SeesItsOwnBarsAndFillsAlone) {
+    const Joint<Position> position;
+    const Joint book(Book(1000));
+    SingleAsset strategy(btc, {}, book, position);
+    strategy.on_fill(filled(btc, 1, 100));
+    strategy.on_fill(filled(eth, 1, 100));
+    strategy.update(quotes({{btc, 110}}));
+    strategy.update(quotes({{eth, 500}}));
+    strategy.update(Snapshot::of_atom({flat(500), {}, {}}));
+    EXPECT_EQ(position->size, 1);
+    EXPECT_EQ(position->peak_running, 110);
+    EXPECT_EQ(book->equity(), 1010);
+}
+
+TEST(SingleAsset, SaysWhatItCannotLoad) {
+    SingleAssetRules rules;
+    rules.enter_long = over(make::gt({}), over(make::sma(3), close_of(btc)), constant_source(1));
+    SingleAsset strategy(btc, rules, Joint<Book>()), other = strategy;
+    rules.enter_long = over(make::gt({}), over(make::sma(4), close_of(btc)), constant_source(1));
+    const SingleAsset changed(btc, rules, Joint<Book>());
+    const auto refusal = [&](const Json& state) {
+        const Status loaded = strategy.load_state(state);
+        return loaded ? "" : loaded.error().text();
+    };
+    const auto without = [&](const char* key) {
+        Json::Object state = *strategy.save_state().object();
+        state.erase(key);
+        return Json(state);
+    };
+    EXPECT_EQ(refusal(Json::List{1u}), "single: expected a state object, got [1]");
+    EXPECT_EQ(
+        refusal(changed.save_state()),
+        "long > field `lhs` > field `stats`: state was saved at period 4 but this run is configured with period 3 — "
+        "resuming continues the same strategy, so the document must not have changed");
+    EXPECT_EQ(refusal(without("position")),
+              "position > position: invalid type: null, expected struct PositionState");
+    EXPECT_EQ(refusal(without("bars_seen")), "bars_seen: invalid type: null, expected usize");
+    EXPECT_EQ(refusal(without("long_stop")), "") << "there is none to load";
 }
 
 }  // namespace

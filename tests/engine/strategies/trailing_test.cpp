@@ -1,6 +1,7 @@
 #include "strategies/trailing.h"
 
 #include "rules.h"
+#include "small_stack.h"
 #include "strategies/presets.h"
 
 namespace torvex {
@@ -94,7 +95,7 @@ TEST(Trailing, GoesOnWhereItWas) {
                 fed += 50;
             }
             ASSERT_EQ(room[bar % 50], expected) << bar;
-            ASSERT_NEAR(resumed->update(bars[bar]).value_or(0), expected.value_or(0), 1e-9) << bar;
+            ASSERT_EQ(resumed->update(bars[bar]), expected) << bar;
             ASSERT_EQ(copied->update(bars[bar]), expected) << bar;
             if (bar % 40 == 25) {
                 const Json saved = *parse_json(resumed->save_state().write());
@@ -108,6 +109,24 @@ TEST(Trailing, GoesOnWhereItWas) {
         EXPECT_GT(values, 200u);
     }
     EXPECT_EQ(strategy.save_state(), untouched);
+}
+
+// Each strategy is sized by how the one inside it does.
+TEST(Trailing, OfStrategiesWithinStrategiesEndsBeforeTheStackDoes) {
+    on_a_small_stack([] {
+        Source size = constant_source(1);
+        const auto nest = [&] {
+            SingleAssetRules rules;
+            rules.enter_long = constant_signal(true);
+            rules.sizing = size;
+            size = *volatility_of(ShadowRun(SingleAsset(btc, std::move(rules), Joint<Book>()), btc), 2, 252);
+        };
+        EXPECT_THROW(for (int depth = 0; depth < 2000; ++depth) nest(), Stopped);
+        EXPECT_FALSE(size->update(quotes({{btc, 100}})));
+        const Source copy = size;
+        EXPECT_TRUE(copy->load_state(size->save_state()));
+        EXPECT_TRUE(copy->update(quotes({{btc, 100}})));
+    });
 }
 
 TEST(Trailing, KeepsTheNewestOfALongerWindow) {

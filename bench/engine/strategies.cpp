@@ -1,0 +1,107 @@
+// What a run adds to the work of its chains and its account, and what many symbols cost a basket.
+#include "backtest/drive.h"
+#include "chains.h"
+#include "indicators/series_of.h"
+#include "strategies/basket.h"
+#include "strategies/presets.h"
+#include "wallet/paper/paper_wallet.h"
+
+namespace torvex::bench {
+namespace {
+
+constexpr std::size_t kRunBars = 100'000;
+
+// The same bars again and again.
+class Cycle final : public BarSource {
+public:
+    Cycle(std::span<const Snapshot> bars, std::size_t count) : bars_(bars), left_(count) {}
+    const Snapshot* next() override { return left_ ? &bars_[left_-- % bars_.size()] : nullptr; }
+    std::size_t size() const override { return left_; }
+
+private:
+    std::span<const Snapshot> bars_;
+    std::size_t left_;
+};
+
+std::vector<Snapshot> market(std::size_t bars, std::size_t assets) {
+    std::vector<Symbol> symbols;
+    for (std::size_t asset = 0; asset < assets; ++asset) symbols.emplace_back("ASSET" + std::to_string(asset));
+    std::vector<Snapshot> snapshots(bars);
+    for (std::size_t bar = 0; bar < bars; ++bar) {
+        for (std::size_t asset = 0; asset < assets; ++asset) {
+            const double price = prices()[bar + 100 * asset];
+            snapshots[bar].push(symbols[asset], {}, {Candle{price, price + 1, price - 1, price, 1.0}, {}, {}});
+        }
+    }
+    return snapshots;
+}
+const Symbol asset("ASSET0");
+
+// A crossover of averages as one would write it without the rest.
+void crossover_by_hand(SingleAsset& rules, std::span<const Snapshot> bars) {
+    Cycle source(bars, kRunBars);
+    PaperWallet account(1000);
+    Position position;
+    Book book(1000);
+    std::vector<double> equity;
+    const auto all = Size::value_fraction(1.0);
+    while (const Snapshot* bar = source.next()) {
+        const SymbolBar fed{asset, *bar->bar_of(asset)};
+        for (const Order& fill : account.advance({&fed, 1})) {
+            position.apply(fill);
+            book.apply(fill);
+        }
+        position.update(fed.bar);
+        book.update(asset, fed.bar);
+        const bool up = rules.enter_long->update(*bar).value_or(false),
+                   down = rules.exit_long->update(*bar).value_or(false);
+        keep(rules.enter_short->update(*bar));
+        keep(rules.exit_short->update(*bar));
+        if (up && !position.is_long()) account.set(asset, Side::buy, all);
+        if (down && !position.is_short()) account.set(asset, Side::sell, all);
+        equity.push_back(account.equity());
+    }
+    keep(equity);
+}
+
+const Comparisons runs([] {
+    const std::vector<Snapshot> bars = market(10'000, 1);
+    SingleAsset strategy = *ma_crossover(asset, 10, 30), peer = strategy;
+    compare(
+        "a run of one symbol", 1.5, kRunBars,
+        [&] {
+            strategy.reset();
+            Cycle source(bars, kRunBars);
+            PaperWallet account(1000);
+            keep(drive(strategy, source, account));
+        },
+        [&] {
+            peer.reset();
+            crossover_by_hand(peer, bars);
+        });
+});
+
+void basket(std::span<const Snapshot> bars, std::size_t symbols) {
+    const auto rules_of = [](const Scope& scope) {
+        BasketRules rules;
+        rules.score = over(make::roc(10), close_of(scope.symbol));
+        rules.size = constant_source(0.05);
+        return rules;
+    };
+    Basket strategy(Joint(Book(1e6)), {.rules = rules_of,
+                                       .selection = Selection::quantile(0.1, 0.1, Selection::everything()),
+                                       .rebalance = over<Snapshot>(make::every(20))});
+    Cycle source(bars, kRunBars / symbols);
+    PaperWallet account(1e6);
+    keep(drive(strategy, source, account));
+}
+
+const Comparisons baskets([] {
+    const std::vector<Snapshot> many = market(kRunBars / 500, 500), few = market(kRunBars / 100, 10);
+    compare(
+        "a basket's bar: 500 symbols against 10", 2.0, kRunBars, [&] { basket(many, 500); },
+        [&] { basket(few, 10); });
+});
+
+}  // namespace
+}  // namespace torvex::bench

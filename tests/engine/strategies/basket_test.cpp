@@ -1,0 +1,127 @@
+#include "strategies/basket.h"
+
+#include "rules.h"
+
+namespace torvex {
+namespace {
+
+struct Row {
+    Symbol symbol;
+    double held;
+    MaybeReal score, size;
+};
+
+Selection best_and_worst(std::uint64_t longs, std::uint64_t shorts) {
+    return Selection::top_bottom(longs, shorts, Selection::everything());
+}
+
+Basket basket_of(const std::vector<Row>& rows, Basket::Setup setup) {
+    setup.rules = [=](const Scope& scope) {
+        const auto row = std::ranges::find(rows, scope.symbol, &Row::symbol);
+        BasketRules rules;
+        rules.score = source({row->score}), rules.size = source({row->size});
+        rules.long_stop = constant_source(90), rules.short_target = constant_source(80);
+        return rules;
+    };
+    return Basket(Joint<Book>(), std::move(setup));
+}
+
+std::string orders_of(const std::vector<Row>& rows, Basket strategy) {
+    Snapshot bar;
+    for (const Row& row : rows) bar.push(row.symbol, {}, {flat(100), {}, {}});
+    strategy.update(bar);
+    for (const Row& row : rows) {
+        if (row.held != 0) strategy.on_fill(filled(row.symbol, row.held, 100));
+    }
+    Notebook account;
+    strategy.trade(account);
+    return account.read();
+}
+std::string orders_of(const std::vector<Row>& rows, Basket::Setup setup) {
+    return orders_of(rows, basket_of(rows, std::move(setup)));
+}
+
+TEST(Basket, HoldsWhatIsSelected) {
+    const Selection pick = best_and_worst(1, 1);
+    const struct {
+        const char* name;
+        std::vector<Row> rows;
+        const char* orders;
+    } cases[] = {
+        {"opens",
+         {{eth, 0, 1, 0.4}, {btc, 0, 3, 0.4}, {sol, 0, 2, 0.4}},
+         "buy BTC 0.4; cancel BTC; stop BTC 90; sell ETH 0.4; cancel ETH; target ETH 80"},
+        {"keeps, turns round and closes",
+         {{btc, 1, 3, 0.4}, {eth, 1, 1, 0.4}, {sol, -1, 2, 0.4}},
+         "stop BTC 90; sell ETH 0.4; cancel ETH; target ETH 80; close SOL; cancel SOL"},
+        {"has no size", {{btc, -1, 3, none}, {eth, 0, 1, 0.4}}, "sell ETH 0.4; cancel ETH; target ETH 80"},
+        {"has no score",
+         {{btc, 1, none, 0.4}, {eth, 0, 1, 0.4}},
+         "close BTC; cancel BTC; buy ETH 0.4; cancel ETH; stop ETH 90"},
+        {"has a score that is no number", {{btc, 1, nan, 0.4}, {eth, 0, nan, 0.4}}, "close BTC; cancel BTC"},
+        {"evens out its sides",
+         {{btc, 0, 3, 0.8}, {eth, 0, 1, 0.2}},
+         "buy BTC 0.2; cancel BTC; stop BTC 90; sell ETH 0.2; cancel ETH; target ETH 80"},
+    };
+    for (const auto& [name, rows, orders] : cases) {
+        EXPECT_EQ(orders_of(rows, Basket::Setup{.rules = {}, .selection = pick}), orders) << name;
+    }
+}
+
+TEST(Basket, EvensOutItsSidesIfItIsTo) {
+    const std::vector<Row> rows{{Symbol("A"), 0, 4, 0.5}, {Symbol("B"), 0, 3, 0.3}, {Symbol("C"), 0, 1, 0.4}};
+    const Selection pick = best_and_worst(2, 1);
+    const auto sizes = [&](bool balances) {
+        std::string orders =
+            orders_of(rows, Basket::Setup{.rules = {}, .selection = pick, .balances_sides = balances});
+        return orders;
+    };
+    EXPECT_EQ(
+        sizes(true),
+        "buy A 0.25; cancel A; stop A 90; buy B 0.15; cancel B; stop B 90; sell C 0.4; cancel C; target C 80");
+    EXPECT_EQ(
+        sizes(false),
+        "buy A 0.5; cancel A; stop A 90; buy B 0.3; cancel B; stop B 90; sell C 0.4; cancel C; target C 80");
+}
+
+TEST(Basket, ActsOnItsGateOrOnDemand) {
+    const std::vector<Row> rows{{btc, 1, 1, 0.4}, {eth, 1, 2, 0.4}};
+    const std::vector<Symbol> nobody, one{btc};
+    const struct {
+        const char* gate;
+        const std::vector<Symbol>* held_out;
+        const char* orders;
+    } cases[] = {
+        {"0", nullptr, ""},
+        {"-", nullptr, ""},
+        {"1", &one, "close BTC; cancel BTC; close ETH; cancel ETH"},
+        {"0", &nobody, "close BTC; cancel BTC; close ETH; cancel ETH"},
+        {"0", &one, "close ETH; cancel ETH"},
+    };
+    for (const auto& [gate, held_out, orders] : cases) {
+        Basket strategy = basket_of(rows, {.rules = {}, .rebalance = signal(gate)});
+        strategy.force_rebalance(held_out);
+        EXPECT_EQ(orders_of(rows, std::move(strategy)), orders) << gate;
+    }
+}
+
+TEST(Basket, OfAStrictUniverseWaitsForAllOfIt) {
+    const std::vector<Row> rows{{btc, 0, nan, 0.4}, {eth, 0, 1, 0.4}, {sol, 0, none, none}};
+    Basket strategy = basket_of(rows, {.rules = {}, .universe = Universe::all_of({btc, eth})});
+    EXPECT_FALSE(strategy.is_ready());
+    strategy.update(quotes({{btc, 1}, {eth, 1}, {sol, 1}}));
+    EXPECT_TRUE(strategy.is_ready()) << "a score that is no number is one";
+    Basket never = basket_of(rows, {.rules = {}, .universe = Universe::all_of({btc, sol})});
+    never.update(quotes({{btc, 1}, {eth, 1}, {sol, 1}}));
+    EXPECT_FALSE(never.is_ready());
+    try {
+        strategy.update(quotes({{eth, 1}}));
+        FAIL();
+    } catch (const Stopped& stopped) {
+        EXPECT_TRUE(
+            std::string_view(stopped.what()).starts_with("BasketStrategy: the installed strict universe"));
+    }
+}
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,67 @@
+#include "strategies/leg.h"
+
+#include "rules.h"
+
+namespace torvex {
+namespace {
+
+// Signals that hold, by their letters: L and l enter and leave a long position, S and s a short one.
+LegRules rules_of(std::string_view signals) {
+    LegRules rules;
+    rules.enter_long = constant_signal(signals.contains('L'));
+    rules.exit_long = constant_signal(signals.contains('l'));
+    rules.enter_short = constant_signal(signals.contains('S'));
+    rules.exit_short = constant_signal(signals.contains('s'));
+    rules.long_stop = constant_source(90), rules.long_target = constant_source(120);
+    rules.short_stop = constant_source(110), rules.short_target = constant_source(80);
+    rules.sizing = constant_source(0.5);
+    return rules;
+}
+std::string orders_of(const LegRules& rules, double held, bool rebalances = false) {
+    Notebook account;
+    rules.trade(account, btc, held, rebalances);
+    return account.read();
+}
+
+TEST(Leg, EntriesComeBeforeExitsAndBothBeforeTheRest) {
+    const char *buy = "buy BTC 0.5; cancel BTC", *sell = "sell BTC 0.5; cancel BTC",
+               *close = "close BTC; cancel BTC", *guard_long = "stop BTC 90; target BTC 120",
+               *guard_short = "stop BTC 110; target BTC 80";
+    const struct {
+        double held;
+        const char* signals;
+        const char* orders;
+    } cases[] = {
+        {0, "LS", buy},   {0, "S", sell},       {0, "ls", ""},          {1e-8, "", ""},
+        {1e-8, "L", buy}, {2, "L", guard_long}, {2, "LS", sell},        {2, "Sl", sell},
+        {2, "l", close},  {2, "s", guard_long}, {2, "", guard_long},    {-2, "S", guard_short},
+        {-2, "LS", buy},  {-2, "s", close},     {-2, "l", guard_short}, {-2, "", guard_short},
+    };
+    for (const auto& [held, signals, orders] : cases) {
+        EXPECT_EQ(orders_of(rules_of(signals), held), orders) << signals << " with " << held;
+    }
+}
+
+TEST(Leg, ResizesWhatItHolds) {
+    EXPECT_EQ(orders_of(rules_of(""), 2, true), "buy BTC 0.5; stop BTC 90; target BTC 120");
+    EXPECT_EQ(orders_of(rules_of(""), -2, true), "sell BTC 0.5; stop BTC 110; target BTC 80");
+    EXPECT_EQ(orders_of(rules_of("l"), 2, true), "close BTC; cancel BTC");
+    EXPECT_EQ(orders_of(rules_of(""), 0, true), "");
+}
+
+TEST(Leg, DoesNothingWithoutASize) {
+    LegRules rules = rules_of("lS");
+    rules.sizing = source({none});
+    EXPECT_EQ(orders_of(rules, 2, true), "");
+}
+
+TEST(Leg, GuardsWithTheLevelsThatThereAre) {
+    LegRules rules = rules_of("");
+    rules.long_stop.reset();
+    rules.short_target = source({none});
+    EXPECT_EQ(orders_of(rules, 2), "target BTC 120");
+    EXPECT_EQ(orders_of(rules, -2), "stop BTC 110");
+}
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,113 @@
+#include "strategies/pairs.h"
+
+#include "rules.h"
+
+namespace torvex {
+namespace {
+
+// Signals that hold, by their letters: L and l enter and leave a long spread, S and s a short one, and R resizes.
+Pairs pair_of(std::string_view signals, PairsRules rules = {}) {
+    rules.long_enter = constant_signal(signals.contains('L'));
+    rules.long_exit = constant_signal(signals.contains('l'));
+    rules.short_enter = constant_signal(signals.contains('S'));
+    rules.short_exit = constant_signal(signals.contains('s'));
+    const Joint<Book> book;
+    return Pairs({btc, book}, {eth, book}, std::move(rules), constant_signal(signals.contains('R')));
+}
+
+struct Held {
+    double left, right;
+};
+constexpr Held nothing{0, 0}, long_spread{1, -2}, short_spread{-1, 2};
+
+// What the strategy asks for where ETH costs 100.
+std::string orders_of(Pairs strategy, Held held, double spread = 5) {
+    if (held.left != 0) strategy.on_fill(filled(btc, held.left, 100));
+    if (held.right != 0) strategy.on_fill(filled(eth, held.right, 100));
+    strategy.update(quotes({{btc, 100 + spread}, {eth, 100}}));
+    Notebook account;
+    strategy.trade(account);
+    return account.read();
+}
+
+const char *const buy = "buy BTC 0.5; sell ETH 0.5", *const sell = "sell BTC 0.5; buy ETH 0.5",
+                  *const close = "close BTC; close ETH";
+
+TEST(Pairs, ClosesBeforeItTurnsAndTurnsBeforeItResizes) {
+    const struct {
+        Held held;
+        const char* signals;
+        const char* orders;
+    } cases[] = {
+        {nothing, "LS", buy},      {nothing, "S", sell},        {nothing, "lsR", ""},
+        {long_spread, "L", ""},    {long_spread, "LS", sell},   {long_spread, "lS", close},
+        {long_spread, "s", ""},    {long_spread, "R", buy},     {long_spread, "SR", sell},
+        {short_spread, "LS", buy}, {short_spread, "sL", close}, {short_spread, "l", ""},
+        {short_spread, "R", sell}, {{1, 0}, "l", close},        {{1, 0}, "s", ""},
+        {{0, -2}, "l", close},     {{-1, 0}, "s", close},       {{0, 2}, "s", close},
+        {{1, 0}, "LR", buy},       {{1, 0}, "R", ""},           {{1, 2}, "l", close},
+        {{1, 2}, "s", close},      {{-1, -2}, "l", close},      {{1, 0}, "lL", close},
+    };
+    for (const auto& [held, signals, orders] : cases) {
+        EXPECT_EQ(orders_of(pair_of(signals), held), orders)
+            << signals << " " << held.left << " " << held.right;
+    }
+}
+
+TEST(Pairs, ClosesAtTheLevelsOfTheSpread) {
+    PairsRules rules;
+    rules.long_stop = constant_source(2), rules.long_target = constant_source(8);
+    rules.short_stop = constant_source(8), rules.short_target = constant_source(2);
+    const struct {
+        double spread;
+        const char* orders;
+    } cases[] = {{1, close}, {2, close}, {3, ""}, {7, ""}, {8, close}, {9, close}, {nan, ""}};
+    for (const auto& [spread, orders] : cases) {
+        for (const Held held : {long_spread, short_spread, Held{1, 0}, Held{0, 2}}) {
+            EXPECT_EQ(orders_of(pair_of("", rules), held, spread), orders) << spread;
+        }
+        EXPECT_EQ(orders_of(pair_of("", rules), nothing, spread), "");
+    }
+    rules.long_stop = source({none}), rules.long_target.reset();
+    EXPECT_EQ(orders_of(pair_of("S", rules), long_spread, 1), sell);
+}
+
+TEST(Pairs, SharesItsSizeBetweenTheLegs) {
+    PairsRules rules;
+    rules.sizing = constant_source(0.8);
+    EXPECT_EQ(orders_of(pair_of("L", rules), nothing), "buy BTC 0.4; sell ETH 0.4");
+    rules.sizing = source({none});
+    EXPECT_EQ(orders_of(pair_of("lS", rules), long_spread), "");
+}
+
+TEST(Pairs, IsResizedOnDemand) {
+    const std::vector<Symbol> nobody, left{btc}, both{btc, eth};
+    const struct {
+        const std::vector<Symbol>* held_out;
+        const char* signals;
+        const char* orders;
+    } cases[] = {
+        {&nobody, "", buy}, {&left, "", "sell ETH 0.5"}, {&both, "", ""}, {&both, "R", buy}, {nullptr, "", ""}};
+    for (const auto& [held_out, signals, orders] : cases) {
+        Pairs strategy = pair_of(signals);
+        strategy.force_rebalance(&both);
+        strategy.force_rebalance(held_out);
+        EXPECT_EQ(orders_of(std::move(strategy), long_spread), orders);
+    }
+}
+
+TEST(Pairs, WaitsForItsRulesAlone) {
+    PairsRules rules;
+    rules.long_exit = signal("0", 3);
+    const Joint<Book> book;
+    Pairs strategy({btc, book}, {eth, book}, rules, signal("0", 9));
+    std::string ready;
+    for (int i = 0; i < 4; ++i) {
+        ready += strategy.is_ready() ? "1" : "0";
+        strategy.update(Snapshot());
+    }
+    EXPECT_EQ(ready, "0001");
+}
+
+}  // namespace
+}  // namespace torvex
