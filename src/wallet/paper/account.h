@@ -10,8 +10,6 @@
 
 namespace torvex {
 
-inline constexpr double kFlat = 1e-8;  // a position this close to zero is none
-
 // The last bar of a symbol.
 struct Quote {
     Candle bar{};
