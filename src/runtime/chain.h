@@ -32,7 +32,8 @@ using Slice = std::span<const Maybe<Out>>;
 struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
-    bool by_row = false;  // every node must see a bar before any sees the next
+    bool by_row = false;      // every node must see a bar before any sees the next
+    bool reads_input = true;  // false for constants and pulses, which need no series
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in memory.
     static Shape over(std::span<const Shape> sources);
@@ -71,7 +72,7 @@ public:
 
     virtual std::unique_ptr<DynIndicator> clone() const = 0;
 
-    // Gives a run its own copy of every cell that this chain shares with others.
+    // Gives a run its own copy of everything that this chain shares with others (runtime/run_cells.h).
     virtual void join_run(RunCells&) {}
 
     const Shape& shape() const { return shape_; }
@@ -105,9 +106,60 @@ public:
     DynIndicator<In, Out>* operator->() const { return node_.get(); }
     DynIndicator<In, Out>& operator*() const { return *node_; }
 
+    // As a field of a value that is made of chains.
+    Json save() const { return node_->save_state(); }
+    Status load(const Json& saved) { return node_->load_state(saved); }
+    void clear() { node_->reset(); }
+    void join_run(RunCells& cells) { node_->join_run(cells); }
+
 private:
     std::unique_ptr<DynIndicator<In, Out>> node_;
 };
+
+// Whether a value has an optional chain is decided when it is built, and not by what was saved of another.
+template <class In, class Out>
+Status load(const Json& saved, std::optional<Chain<In, Out>>& chain, Reading = Reading::state) {
+    return chain ? chain->load(saved) : Status();
+}
+template <class In, class Out>
+void clear(std::optional<Chain<In, Out>>& chain) {
+    if (chain) chain->clear();
+}
+
+// Joins every field of a value that shares something with other runs.
+template <class T>
+void join_run(T& field, RunCells& cells) {
+    if constexpr (requires { field.join_run(cells); }) {
+        field.join_run(cells);
+    } else if constexpr (requires { field->join_run(cells); }) {
+        if (field) field->join_run(cells);
+    }
+}
+// Calls action(chain) for each chain among the fields of a value.
+template <Described T>
+void each_chain(T& value, auto action) {
+    const auto visit = [&]<class Field>(Field& field) {
+        if constexpr (requires {
+                          typename Field::Output;
+                          field->shape();
+                      }) {
+            action(field);
+        } else if constexpr (requires {
+                                 typename Field::value_type::Output;
+                                 (*field)->shape();
+                             }) {
+            if (field) action(*field);
+        }
+    };
+    (void)each_field<T>([&](const auto& field) -> Status { return visit(value.*field.member), Status(); });
+}
+template <Described T>
+void join_fields(T& value, RunCells& cells) {
+    (void)each_field<T>([&](const auto& field) -> Status {
+        join_run(value.*field.member, cells);
+        return {};
+    });
+}
 
 // Updates over any number of inputs, written as plain reals: NaN stands for no value, 1.0 and 0.0 for booleans.
 template <class In, class Out>
