@@ -3,15 +3,29 @@
 #include <algorithm>
 
 #include "metrics/ratios.h"
+#include "wallet/rules.h"
 
 namespace torvex {
 namespace {
 
-bool is_open(double units) { return std::fabs(units) > kFlat; }
-
 // A NaN is on neither side.
 bool same_side(double left, double right) {
     return std::signbit(left) == std::signbit(right) && !std::isnan(left) && !std::isnan(right);
+}
+
+// What a fill closes of a position on the other side.
+Trade closed_by(const Fill& fill, double position, double entry_price, std::uint64_t entry_bar) {
+    const double units = std::fmin(std::fabs(position), fill.order.units);
+    const double gain = position > 0.0 ? fill.order.price - entry_price : entry_price - fill.order.price;
+    const double cost = units * entry_price;
+    return {.entry_bar = entry_bar,
+            .exit_bar = fill.bar,
+            .side = position > 0.0 ? Side::buy : Side::sell,
+            .units = units,
+            .entry_price = entry_price,
+            .exit_price = fill.order.price,
+            .pnl = gain * units,
+            .return_ratio = cost > 0.0 ? gain * units / cost : 0.0};
 }
 
 }  // namespace
@@ -19,7 +33,7 @@ bool same_side(double left, double right) {
 Positions::Positions(std::span<const OpenLeg> legs) {
     for (const OpenLeg& leg : legs) {
         legs_.push_back({leg, 0});
-        open_ += is_open(leg.units);
+        open_ += !is_flat(leg.units);
     }
 }
 
@@ -30,39 +44,24 @@ std::optional<Trade> Positions::book(const Fill& fill) {
         legs_, order.symbol, [](const Leg& leg) -> auto& { return leg.open.symbol; });
     if (leg == legs_.end()) {
         legs_.push_back({{order.symbol, traded, order.price}, fill.bar});
-        open_ += is_open(traded);
+        open_ += !is_flat(traded);
         return std::nullopt;
     }
 
     auto& [symbol, units, entry_price] = leg->open;
-    const double left = units + traded;
-    open_ -= is_open(units);
-    open_ += is_open(left);
-    if (same_side(units, traded)) {
-        entry_price = (std::fabs(units) * entry_price + order.units * order.price) / std::fabs(left);
-        units = left;
+    const double before = std::exchange(units, units + traded);
+    open_ -= !is_flat(before);
+    open_ += !is_flat(units);
+    if (same_side(before, traded)) {
+        entry_price = (std::fabs(before) * entry_price + order.units * order.price) / std::fabs(units);
         return std::nullopt;
     }
-
-    const double closed = std::fmin(std::fabs(units), order.units);
-    const double pnl = (units > 0.0 ? order.price - entry_price : entry_price - order.price) * closed;
-    const double cost = closed * entry_price;
-    const Trade trade = {.entry_bar = leg->entry_bar,
-                         .exit_bar = fill.bar,
-                         .side = units > 0.0 ? Side::buy : Side::sell,
-                         .units = closed,
-                         .entry_price = entry_price,
-                         .exit_price = order.price,
-                         .pnl = pnl,
-                         .return_ratio = cost > 0.0 ? pnl / cost : 0.0};
-    if (std::fabs(left) <= kFlat) {
+    const Trade trade = closed_by(fill, before, entry_price, leg->entry_bar);
+    if (is_flat(units)) {
         legs_.erase(leg);
-    } else {
-        if (!same_side(units, left)) {
-            entry_price = order.price;
-            leg->entry_bar = fill.bar;
-        }
-        units = left;
+    } else if (!same_side(before, units)) {
+        entry_price = order.price;
+        leg->entry_bar = fill.bar;
     }
     return trade;
 }

@@ -12,8 +12,6 @@ namespace torvex {
 // An amount as a change of the position: up for a buy, down for a sell.
 constexpr double toward(Side side, double amount) { return side == Side::buy ? amount : -amount; }
 
-inline constexpr double kFlat = 1e-8;  // a position this close to zero is none
-
 // How much an order is for. Only the magnitude of the number counts: the side of the order gives the direction.
 // A size is turned into units when the order fills, against the account as it stands then.
 struct Size {
