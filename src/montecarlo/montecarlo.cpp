@@ -24,8 +24,9 @@ Result<std::vector<Metric>> metrics_named(const std::vector<std::string>& names)
     return metrics;
 }
 
-// The values of the metrics in one document, where they are numbers.
+// One value for each metric; nothing where a document has no number for it.
 using Row = std::vector<MaybeReal>;
+
 Row values_of(const Metrics& document, const std::vector<Metric>& metrics) {
     Row row;
     for (const Metric metric : metrics) {
@@ -35,15 +36,35 @@ Row values_of(const Metrics& document, const std::vector<Metric>& metrics) {
     return row;
 }
 
-// Draws orders of the bars one after the other, and reduces each to a row on any core. So only a few are held at a time.
-std::vector<Row> reduced_orders(std::uint64_t count, std::uint64_t bars, Resampler& resampler,
-                                const std::atomic<bool>& stop,
-                                const std::function<Row(std::span<const std::uint64_t>)>& reduce) {
+// The document of an account that earned the observed returns in another order. It says nothing of trades, for such an
+// account has no fills.
+Metrics metrics_of_path(std::span<const double> returns, double initial_equity,
+                        std::span<const std::uint64_t> order, const MetricSettings& settings) {
+    std::vector<double> path(order.size());
+    double equity = initial_equity;
+    for (std::size_t bar = 0; bar < order.size(); ++bar) {
+        equity *= 1.0 + returns[order[bar]];
+        path[bar] = equity > 0.0 ? equity : 0.0;
+    }
+    const auto ruin = std::ranges::find(path, 0.0);
+    RunSlice run = {.equity = path, .initial_equity = initial_equity};
+    if (ruin != path.end()) run.ruin_bar = ruin - path.begin();
+    Metrics metrics = metrics_of(run, settings);
+    for (std::size_t i = 0; i < kMetrics.size(); ++i) {
+        if (kMetrics[i].section() == "trades") metrics[Metric(i)] = {};
+    }
+    return metrics;
+}
+
+// Draws orders of the bars one after the other, and reduces each to a row on any core: only a few orders are held at a
+// time.
+std::vector<Row> sample_rows(std::uint64_t count, Resampler& resampler, const std::atomic<bool>& stop,
+                             const std::function<Row(std::span<const std::uint64_t>)>& reduce) {
     std::vector<Row> rows(count);
     std::mutex drawing;
     std::size_t drawn = 0;
     parallel_for(count, stop, [&](std::size_t) {
-        std::vector<std::uint64_t> order(bars);
+        std::vector<std::uint64_t> order(resampler.bars());
         std::size_t place;
         {
             // Whoever comes next draws the next order, so that it does not matter who that is.
@@ -56,21 +77,6 @@ std::vector<Row> reduced_orders(std::uint64_t count, std::uint64_t bars, Resampl
     return rows;
 }
 
-// The document of an account that earned the observed returns in another order.
-Metrics metrics_of_path(std::span<const double> returns, double initial_equity,
-                        std::span<const std::uint64_t> order, const MetricSettings& settings) {
-    std::vector<double> path(order.size());
-    std::optional<std::uint64_t> ruin_bar;
-    double equity = initial_equity;
-    for (std::size_t bar = 0; bar < order.size(); ++bar) {
-        equity *= 1.0 + returns[order[bar]];
-        path[bar] = equity > 0.0 ? equity : 0.0;
-        if (path[bar] == 0.0 && !ruin_bar) ruin_bar = bar;
-    }
-    return metrics_of(RunSlice{.equity = path, .initial_equity = initial_equity, .ruin_bar = ruin_bar},
-                      settings);
-}
-
 std::vector<double> column(const std::vector<Row>& rows, std::size_t place) {
     std::vector<double> values;
     for (const Row& row : rows) {
@@ -79,12 +85,11 @@ std::vector<double> column(const std::vector<Row>& rows, std::size_t place) {
     return values;
 }
 
-// How often chance did at least as well; the observed run itself counts as one such case.
+// How often chance did at least as well. The observed run counts as one such case.
 MaybeReal p_value(Metric metric, MaybeReal observed, const std::vector<double>& by_chance) {
     if (!observed || by_chance.empty()) return {};
-    // Among the metrics that no ranking uses, only a smaller number of drawdowns is better.
-    const MetricRow& row = metric.row();
-    const bool is_lower_better = row.better == Better::lower || metric == "drawdown.count";
+    // Of the metrics that no ranking uses, a smaller number is better for drawdowns alone.
+    const bool is_lower_better = metric.row().better == Better::lower || metric == "drawdown.count";
     const auto as_good = std::ranges::count_if(
         by_chance, [&](double value) { return is_lower_better ? value <= *observed : value >= *observed; });
     return static_cast<double>(as_good + 1) / static_cast<double>(by_chance.size() + 1);
@@ -100,39 +105,33 @@ Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings&
     const std::vector<Metric>& metrics = *named;
     expect_room(config.permutations, metrics.size());
 
-    const std::uint64_t bars = report.equity_curve.size();
     const std::vector<double> returns = per_bar_returns(report.equity_curve, report.initial_equity);
-    Resampler resampler(bars, config.scheme, config.seed);
-    const std::vector<Row> paths =
-        reduced_orders(config.permutations, bars, resampler, stop, [&](const auto& order) {
-            Row row = values_of(metrics_of_path(returns, report.initial_equity, order, settings), metrics);
-            for (std::size_t i = 0; i < metrics.size(); ++i) {
-                if (metrics[i].row().section() == "trades") row[i] = {};  // paths have no fills to tell of
-            }
-            return row;
-        });
-    std::vector<Row> reruns;
+    Resampler resampler(returns.size(), config.scheme, config.seed);
+    MonteCarlo result{config, {}, {}};
+    result.samples.push_back(
+        {"bootstrap_ci", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
+             return values_of(metrics_of_path(returns, report.initial_equity, order, settings), metrics);
+         })});
     if (config.reruns) {
-        reruns = reduced_orders(config.permutations, bars, resampler, stop, [&](const auto& order) {
-            const std::optional<RunReport> report = rerun(order);
-            return report ? values_of(metrics_of(*report, settings), metrics) : Row(metrics.size());
-        });
+        result.samples.push_back(
+            {"null_rerun", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
+                 const std::optional<RunReport> by_chance = rerun(order);
+                 return by_chance ? values_of(metrics_of(*by_chance, settings), metrics) : Row(metrics.size());
+             })});
     }
 
-    const double beside = (1.0 - std::clamp(config.ci_level, 0.0, 1.0)) * 0.5;
     const Row observed = values_of(metrics_of(report, settings), metrics);
-    MonteCarlo result{config, {}, {}};
+    const double left_out = (1.0 - std::clamp(config.ci_level, 0.0, 1.0)) * 0.5;  // at each end
     for (std::size_t i = 0; i < metrics.size(); ++i) {
-        const std::vector<double> values = column(paths, i);
-        result.metrics.push_back({.metric = metrics[i],
-                                  .observed = observed[i],
-                                  .ci_lower = percentile(values, beside),
-                                  .ci_upper = percentile(values, 1.0 - beside),
-                                  .std_error = std_dev(values),
-                                  .p_value_rerun = p_value(metrics[i], observed[i], column(reruns, i))});
+        const std::vector<double> values = column(result.samples[0].rows, i);
+        MetricSignificance metric{metrics[i], observed[i], {}, {}, {}, {}};
+        metric.ci_lower = percentile(values, left_out);
+        metric.ci_upper = percentile(values, 1.0 - left_out);
+        metric.std_error = std_dev(values);
+        if (config.reruns)
+            metric.p_value_rerun = p_value(metrics[i], observed[i], column(result.samples[1].rows, i));
+        result.metrics.push_back(metric);
     }
-    result.samples.push_back({"bootstrap_ci", paths});
-    if (config.reruns) result.samples.push_back({"null_rerun", reruns});
     return result;
 }
 

@@ -40,7 +40,8 @@ struct MonteCarlo {
 // Runs the strategy on a market that has the observed bars in this order. Nothing where the run fails.
 using Rerun = std::function<std::optional<RunReport>(std::span<const std::uint64_t> bars)>;
 
-// Refuses a metric that it does not know before anything is drawn.
+// Refuses a metric that it does not know before anything is drawn. `rerun` is called from several threads at once, and
+// only where the settings ask for it.
 Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings& settings,
                                   const MonteCarloConfig& config, const Rerun& rerun,
                                   const std::atomic<bool>& stop);

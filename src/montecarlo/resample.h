@@ -31,6 +31,8 @@ class Resampler {
 public:
     Resampler(std::uint64_t bars, const ResampleScheme& scheme, std::uint64_t seed);
 
+    std::uint64_t bars() const { return bars_; }
+
     // Draws the next row, and calls emit(index) for each of its indices.
     template <class Emit>
     void draw(Emit emit) {
