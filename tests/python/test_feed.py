@@ -140,7 +140,8 @@ def test_feeding_equals_updating(build, series, samples):
 def test_every_constructor_is_fed():
     functions = {name for name in torvex.__all__ if isinstance(getattr(torvex, name), types.BuiltinFunctionType)}
     fed = {**CONSTRUCTORS, **CONSTRUCTORS_OF_FED_BARS, **CONSTRUCTORS_OF_SNAPSHOTS, **CONSTRUCTORS_OF_NUMBERS}
-    assert {name for name in functions - fed.keys() if not name.startswith("_")} == {"compute_overlays", "evaluate_report"}
+    others = {"compute_overlays", "evaluate_report"}
+    assert {name for name in functions - fed.keys() if not name.startswith("_")} == others
 
 
 # --- the library of the output ---

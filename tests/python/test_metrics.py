@@ -22,11 +22,15 @@ def near(value):
 
 def fills(*rows):
     """(bar, symbol, signed units, price), one for each fill."""
-    return [Fill(bar, Order(symbol, "buy" if units > 0 else "sell", abs(units), price)) for bar, symbol, units, price in rows]
+    return [
+        Fill(bar, Order(symbol, "buy" if units > 0 else "sell", abs(units), price))
+        for bar, symbol, units, price in rows
+    ]
 
 
 def trades(*pnls):
-    return [metrics._rebuild_trade(bar, bar + 2, "buy", 1, 100, 100 + pnl, pnl, pnl / 100) for bar, pnl in enumerate(pnls)]
+    rebuild = metrics._rebuild_trade
+    return [rebuild(bar, bar + 2, "buy", 1, 100, 100 + pnl, pnl, pnl / 100) for bar, pnl in enumerate(pnls)]
 
 
 # --- returns ---
@@ -61,8 +65,8 @@ OF_RETURNS = {
 def test_returns(name):
     arguments, expected = OF_RETURNS[name]
     function = getattr(metrics, name)
-    assert function(RETURNS, *arguments) == pytest.approx(expected, rel=1e-10)
-    assert function(RETURNS.tolist(), *arguments) == function(pandas.Series(RETURNS), *arguments) == function(RETURNS, *arguments)
+    for series in (RETURNS, RETURNS.tolist(), pandas.Series(RETURNS)):
+        assert function(series, *arguments) == pytest.approx(expected, rel=1e-10)
 
 
 @pytest.mark.parametrize("name", OF_RETURNS)
@@ -84,10 +88,10 @@ def test_ranks_near_a_whole_number():
     assert metrics.tail_ratio(returns) == near(1)
 
 
-def test_an_infinite_loss_of_information():
+def test_no_value_makes_a_function_fail():
     for returns in ([math.nan], [0.1, math.nan, 0.2], [math.inf, -math.inf, 0.1]):
         for name, (arguments, _) in OF_RETURNS.items():
-            getattr(metrics, name)(returns, *arguments)  # none fails
+            getattr(metrics, name)(returns, *arguments)
     assert metrics.best_return([0.1, math.nan, 0.2]) == 0.2 and math.isnan(metrics.mean_return([0.1, math.nan]))
     assert metrics.omega([0.1, math.nan, -0.1], 0) is None
 
@@ -219,7 +223,8 @@ def test_functions_of_trades():
 
 def test_trades_that_all_end_alike():
     assert str(metrics.profit_factor(trades(-1, -2))) == "-0.0" and metrics.largest_win(trades(-1)) is None
-    assert metrics.profit_factor(trades(1)) is metrics.kelly_fraction(trades(1)) is metrics.average_loss(trades(1)) is None
+    for undefined in (metrics.profit_factor, metrics.kelly_fraction, metrics.average_loss):
+        assert undefined(trades(1)) is None
 
 
 def test_trades_and_segments_pickle():
@@ -247,7 +252,8 @@ def test_refused_arguments():
 
 
 def test_the_document_of_a_run():
-    report = RunReport(CURVE, 100, fills=fills((10, "A", 2, 100), (40, "A", -1, 110), (90, "A", -1, 90), (95, "B", 1, 5)))
+    traded = fills((10, "A", 2, 100), (40, "A", -1, 110), (90, "A", -1, 90), (95, "B", 1, 5))
+    report = RunReport(CURVE, 100, fills=traded)
     document = evaluate_report(report, risk_free_rate=0.05, seconds_per_bar=60)
     closed = metrics.reconstruct_trades(report.fills)
     segments = metrics.drawdown_segments(CURVE)

@@ -102,8 +102,8 @@ Functions resampling_functions() {
                  resample_index_matrix>(
             "`permutations` such lists, drawn one after the other from the same `seed`. They are the orders behind\n"
             "the confidence intervals of a run with `n` bars and a `MonteCarloConfig` of the same settings.\n\n"
-            "`scheme` is \"iid\", \"moving-block\" for blocks of `block` bars that stay together, or \"stationary\" for\n"
-            "blocks of random length, `block` on average."),
+            "`scheme` is \"iid\", \"moving-block\" for blocks of `block` bars that stay together, or \"stationary\"\n"
+            "for blocks of random length, `block` on average."),
     };
 }
 
