@@ -3,10 +3,10 @@
 #include <string_view>
 #include <variant>
 
-#include "indicators/atr.h"
 #include "indicators/bands.h"
 #include "indicators/ema.h"
 #include "indicators/macd.h"
+#include "indicators/makers.h"
 #include "indicators/moments.h"
 #include "indicators/rsi.h"
 #include "indicators/sma.h"
@@ -23,7 +23,7 @@ AnyRun built(std::string_view name) {
     if (name == "sma") return over(Sma(20), close);
     if (name == "ema") return over(Ema(20), close);
     if (name == "rsi") return over(Rsi(14), close);
-    if (name == "atr") return atr<Candle>(Identity<Candle>(), 14);
+    if (name == "atr") return over(make::atr(14), Chain<Candle, Candle>(Identity<Candle>()));
     if (name == "stddev") return over(StdDev(20), close);
     if (name == "macd") return over(Macd(12, 26, 9), close);
     if (name == "bollinger") return over(Bollinger(20, 2.0), close);
