@@ -2,7 +2,7 @@
 
 import random
 
-from torvex import Candle, PaperWallet, Size, close, sma
+from torvex import Candle, Fill, PaperWallet, RunReport, Size, close, evaluate_report, sma
 
 DAYS = 250
 
@@ -48,6 +48,9 @@ for day in range(0, DAYS, 10):
     bar = "█" * (1 + round(39 * (equity[day] - low) / (high - low)))
     print(f"{day:4}  {equity[day]:10,.2f}  {bar}")
 
-gain = wallet.equity / 10_000 - 1
+fills = [Fill(day, order) for day, order, _ in blotter]
+run = evaluate_report(RunReport(equity, 10_000.0, fills=fills), bars_per_year=365)
 paid = sum(order.commission for _, order, _ in blotter)
-print(f"\n{len(blotter)} fills in {DAYS} days: {gain:+.1%}, after {paid:,.2f} {wallet.quote_ccy} of commission.")
+print(f"\n{len(fills)} fills in {DAYS} days, for {paid:,.2f} {wallet.quote_ccy} of commission.")
+print(f"Return {run['returns']['total_pct']:+.1f} %, deepest fall {run['drawdown']['max_pct']:.1f} %, ", end="")
+print(f"{run['trades']['wins']} of {run['trades']['total']} trades won, Sharpe {run['risk_adjusted']['sharpe']:.2f}.")

@@ -1,6 +1,7 @@
 #include "ratio.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <limits>
@@ -15,22 +16,23 @@ std::vector<std::function<void()>>& groups() {
 }
 
 // The time on processors, of all threads together: other processes may use the machine meanwhile.
-double seconds(const std::function<void()>& work) {
-    const std::clock_t start = std::clock();
-    work();
-    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+double on_processors() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
+
+double on_the_wall() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
 std::string_view wanted;  // a part of the names to compare
 int over_the_limit = 0;
 
-}  // namespace
-
-Comparisons::Comparisons(std::function<void()> run) { groups().push_back(std::move(run)); }
-
-void compare(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
-             const std::function<void()>& peer) {
+void compare_in(double (*now)(), std::string_view name, double limit, std::size_t count,
+                const std::function<void()>& ours, const std::function<void()>& peer) {
     if (!name.contains(wanted)) return;
+    const auto seconds = [now](const std::function<void()>& work) {
+        const double start = now();
+        work();
+        return now() - start;
+    };
     // The fastest of several turns is the one that other processes disturbed least.
     double our_time = std::numeric_limits<double>::infinity(), peer_time = our_time;
     for (int turn = 0; turn < 25; ++turn) {
@@ -42,6 +44,20 @@ void compare(std::string_view name, double limit, std::size_t count, const std::
     std::printf("%-44.*s %7.2f  (at most %5.2f)%s  %8.2f ns against %8.2f\n", static_cast<int>(name.size()),
                 name.data(), ratio, limit, ratio > limit ? " OVER" : "     ", our_time / count * 1e9,
                 peer_time / count * 1e9);
+}
+
+}  // namespace
+
+Comparisons::Comparisons(std::function<void()> run) { groups().push_back(std::move(run)); }
+
+void compare(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
+             const std::function<void()>& peer) {
+    compare_in(on_processors, name, limit, count, ours, peer);
+}
+
+void compare_by_clock(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
+                      const std::function<void()>& peer) {
+    compare_in(on_the_wall, name, limit, count, ours, peer);
 }
 
 const std::vector<double>& prices() {

@@ -19,6 +19,10 @@ namespace torvex::bench {
 void compare(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
              const std::function<void()>& peer);
 
+// The same by the clock on the wall, for work that is spread over several cores.
+void compare_by_clock(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
+                      const std::function<void()>& peer);
+
 // A group of comparisons that registers itself and runs with all others.
 struct Comparisons {
     Comparisons(std::function<void()> run);

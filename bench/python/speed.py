@@ -97,6 +97,12 @@ def update_against_a_function():
     compare("update", 3, CALLS, calls(torvex.ema(torvex.identity(), 20).update), calls(math.sqrt))
 
 
+def sharpe_against_numpy():
+    returns = numpy.random.default_rng(1).normal(0.0005, 0.01, ROWS)
+    sharpe = lambda: torvex.metrics.sharpe(returns, 0.02, 252)
+    compare("sharpe", 4, ROWS, sharpe, lambda: (returns.mean(), returns.std()))
+
+
 FAST, SLOW = torvex.sma(CLOSE, 50), torvex.sma(CLOSE, 200)
 RISES, FALLS = FAST.crosses_above(SLOW), FAST.crosses_below(SLOW)
 CROSSING = torvex.Strategy("GOLD").long_on(RISES, FALLS).short_on(FALLS, RISES)
@@ -143,6 +149,8 @@ if __name__ == "__main__":
     feeds_against_pandas(columns)
     print("how many times as long an update takes as math.sqrt")
     update_against_a_function()
+    print("how many times as long a metric takes as numpy's mean and std")
+    sharpe_against_numpy()
     print("how many times as long a run of a strategy takes as the engine alone")
     run_against_the_engine(columns, engine)
     print("how many times as much memory a call takes as its output")

@@ -32,23 +32,42 @@ constexpr std::pair<const char*, ErrorClass> kErrors[] = {{"TorvexError", ErrorC
                                                           {"WalletError", ErrorClass::WalletError},
                                                           {"FetchError", ErrorClass::FetchError}};
 
+void add_classes(PyObject* module, std::span<const RegisteredClass> classes) {
+    for (const RegisteredClass& entry : classes) {
+        add(module, entry.row().name, Ref::to(reinterpret_cast<PyObject*>(entry.type())));
+    }
+}
+void add_functions(PyObject* module, std::span<PyMethodDef> functions) {
+    const Ref module_name = attribute(module, "__name__");
+    for (PyMethodDef& function : functions) {
+        add(module, function.ml_name, Ref::owned(PyCFunction_NewEx(&function, module, module_name.get())));
+    }
+}
+
+// The interpreter's table of modules is what lets `import torvex.metrics` find a module that has no file.
+void add_submodule(PyObject* module, const Submodule& submodule) {
+    const std::string name = fill("torvex.{}", submodule.name);
+    const Ref object = Ref::owned(PyModule_New(name.c_str()));
+    checked(PyModule_SetDocString(object.get(), submodule.doc));
+    add_classes(object.get(), submodule.classes);
+    add_functions(object.get(), submodule.functions);
+    add(module, submodule.name, object);
+    checked(
+        PyObject_SetItem(attribute(import("sys").get(), "modules").get(), to_python(name).get(), object.get()));
+}
+
 int execute(PyObject* module) {
     // Classes and cached objects are made once a process, and would outlive a subinterpreter that made them.
     if (PyInterpreterState_GetID(PyInterpreterState_Get()) != 0) {
         raise(PyExc_ImportError, "torvex cannot be imported in a subinterpreter");
     }
-    for (const RegisteredClass& entry : registered_classes()) {
-        add(module, entry.row().name, Ref::to(reinterpret_cast<PyObject*>(entry.type())));
-    }
+    add_classes(module, registered_classes());
     add(module, "Wallet", wallet_protocol());
     add(module, "__version__", to_python("0.98.0"));
     for (const auto& [name, which] : kErrors) add(module, name, Ref::to(error_class(which)));
     for (const auto& [name, value] : kConstants) add(module, name, to_python(value));
-
-    const Ref module_name = attribute(module, "__name__");
-    for (PyMethodDef& function : registered_functions()) {
-        add(module, function.ml_name, Ref::owned(PyCFunction_NewEx(&function, module, module_name.get())));
-    }
+    add_functions(module, registered_functions());
+    for (const Submodule& submodule : registered_submodules()) add_submodule(module, submodule);
     return 0;
 }
 

@@ -4,6 +4,7 @@
 
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
+#include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/strategies/builders.h"
 #include "python/src/strategies/families.h"
@@ -18,14 +19,37 @@ constexpr RegisteredClass row() {
 }
 
 constexpr RegisteredClass kClasses[] = {
-    row<Candle>(),        row<SchemaPtr>(),          row<OpenSchema>(),   row<OverlayInfo>(),
-    row<Atom>(),          row<Frequency>(),          row<Selector>(),     row<Snapshot>(),
-    row<AtomSource>(),    row<AnySource>(),          row<AnySignal>(),    row<AnyStrSource>(),
-    row<AnyMulti>(),      row<AnySharedMulti>(),     row<PaperWallet>(),  row<Order>(),
-    row<Size>(),          row<SingleAssetBuilder>(), row<PairsBuilder>(), row<MultiAssetBuilder>(),
-    row<BasketBuilder>(), row<Selection>(),          row<RunReport>(),    row<Rejected>(),
-    row<Fill>(),          row<ChildFill>(),          row<Attribution>(),  row<CostConfig>(),
+    row<Candle>(),
+    row<SchemaPtr>(),
+    row<OpenSchema>(),
+    row<OverlayInfo>(),
+    row<Atom>(),
+    row<Frequency>(),
+    row<Selector>(),
+    row<Snapshot>(),
+    row<AtomSource>(),
+    row<AnySource>(),
+    row<AnySignal>(),
+    row<AnyStrSource>(),
+    row<AnyMulti>(),
+    row<AnySharedMulti>(),
+    row<PaperWallet>(),
+    row<Order>(),
+    row<Size>(),
+    row<SingleAssetBuilder>(),
+    row<PairsBuilder>(),
+    row<MultiAssetBuilder>(),
+    row<BasketBuilder>(),
+    row<Selection>(),
+    row<RunReport>(),
+    row<Rejected>(),
+    row<Fill>(),
+    row<ChildFill>(),
+    row<Attribution>(),
+    row<CostConfig>(),
+    row<MonteCarloConfig>(),
 };
+constexpr RegisteredClass kMetricClasses[] = {row<Trade>(), row<DrawdownSegment>()};
 
 // The names of all functions, in the order in which the module lists them.
 constexpr std::string_view kFunctionOrder =
@@ -39,8 +63,19 @@ constexpr std::string_view kFunctionOrder =
     "is_weekend pick everything "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
-    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of "
+    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of evaluate_report "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
+constexpr std::string_view kMetricOrder =
+    "_rebuild_trade _rebuild_drawdown_segment per_bar_returns reconstruct_trades drawdown_segments mean_return "
+    "median_return stddev_return best_return worst_return positive_bars_ratio skewness kurtosis value_at_risk "
+    "conditional_value_at_risk tail_ratio total_return cagr annualized_return annualized_volatility sharpe sortino "
+    "calmar omega ulcer_index ulcer_performance_index probabilistic_sharpe probabilistic_sharpe_from_stats "
+    "deflated_sharpe deflated_sharpe_from_stats expected_max_sharpe max_drawdown max_drawdown_duration "
+    "average_drawdown average_drawdown_duration drawdown_count time_in_drawdown_ratio recovery_factor total_trades "
+    "winning_trades losing_trades flat_trades long_trades short_trades max_consecutive_wins max_consecutive_losses "
+    "win_rate profit_factor payoff_ratio expectancy kelly_fraction average_win average_loss largest_win largest_loss "
+    "average_trade_return average_bars_held min_bars_held max_bars_held exposure_ratio";
+constexpr std::string_view kResamplingOrder = "resample_indices resample_index_matrix";
 
 Functions rebuild_functions() {
     return {
@@ -54,29 +89,35 @@ Functions rebuild_functions() {
     };
 }
 
-constexpr Functions (*kFamilies[])() = {
+using Family = Functions (*)();
+constexpr Family kFamilies[] = {
     leaf_functions,        average_functions, statistic_functions,        oscillator_functions,
     bar_functions,         channel_functions, calendar_functions,         logic_functions,
     bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
-    selection_functions,   preset_functions,  metric_functions,           rebuild_functions,
+    selection_functions,   preset_functions,  metric_functions,           evaluation_functions,
+    rebuild_functions,
 };
+constexpr Family kMetricFamilies[] = {return_functions, equity_functions, drawdown_functions, trade_functions};
+constexpr Family kResamplingFamilies[] = {resampling_functions};
 
-Functions functions_in_order() {
+// Function objects point into what this gives, so it is kept for good.
+Functions& functions_in_order(std::string_view names, std::span<const Family> families) {
     std::map<std::string_view, PyMethodDef> by_name;
-    for (const auto family : kFamilies) {
+    for (const auto family : families) {
         for (const PyMethodDef& function : family()) by_name.emplace(function.ml_name, function);
     }
-    Functions ordered;
-    for (std::string_view names = kFunctionOrder; !names.empty();) {
+    Functions& ordered = *new Functions();
+    while (!names.empty()) {
         const auto end = std::min(names.find(' '), names.size());
         const std::string_view name = names.substr(0, end);
         const auto function = by_name.extract(name);
         if (function.empty())
-            throw InvariantFailure(fill("kFunctionOrder names {}, which is in no family", name));
+            throw InvariantFailure(fill("the order of functions names {}, which is in no family", name));
         ordered.push_back(function.mapped());
         names.remove_prefix(std::min(end + 1, names.size()));
     }
-    if (!by_name.empty()) throw InvariantFailure(fill("{} is not in kFunctionOrder", by_name.begin()->first));
+    if (!by_name.empty())
+        throw InvariantFailure(fill("{} is not in the order of functions", by_name.begin()->first));
     return ordered;
 }
 
@@ -85,8 +126,16 @@ Functions functions_in_order() {
 std::span<const RegisteredClass> registered_classes() { return kClasses; }
 
 std::span<PyMethodDef> registered_functions() {
-    static Functions& functions = *new Functions(functions_in_order());  // function objects point into it
+    static Functions& functions = functions_in_order(kFunctionOrder, kFamilies);
     return functions;
+}
+
+std::span<const Submodule> registered_submodules() {
+    static const Submodule submodules[] = {
+        {"metrics", kMetricsDoc, kMetricClasses, functions_in_order(kMetricOrder, kMetricFamilies)},
+        {"montecarlo", kResamplingDoc, {}, functions_in_order(kResamplingOrder, kResamplingFamilies)},
+    };
+    return submodules;
 }
 
 }  // namespace torvex::python

@@ -15,4 +15,12 @@ struct RegisteredClass {
 std::span<const RegisteredClass> registered_classes();
 std::span<PyMethodDef> registered_functions();
 
+struct Submodule {
+    const char* name;
+    const char* doc;
+    std::span<const RegisteredClass> classes;
+    std::span<PyMethodDef> functions;
+};
+std::span<const Submodule> registered_submodules();
+
 }  // namespace torvex::python

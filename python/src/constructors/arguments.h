@@ -7,9 +7,6 @@
 
 namespace torvex::python {
 
-// A family of module functions.
-using Functions = std::vector<PyMethodDef>;
-
 inline void check_periods(std::initializer_list<std::uint64_t> periods) {
     for (const std::uint64_t period : periods) {
         if (period == 0) raise(PyExc_ValueError, "period must be greater than 0");

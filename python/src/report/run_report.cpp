@@ -105,7 +105,7 @@ const ClassRow& class_row<RunReport>() {
             "Runs of strategies return one. An equity curve that comes from elsewhere, such as a live account,\n"
             "becomes one by hand, and can be evaluated like a run:\n\n"
             "    report = RunReport(curve, 10_000.0)\n"
-            "    metrics = evaluate_report(report, 252)\n\n"
+            "    metrics = evaluate_report(report, bars_per_year=252)\n\n"
             "Without `fills` its trade statistics are those of a run that never traded. `rejections` is always\n"
             "empty on a report made by hand.",
         .constructor = constructor<"equity_curve, initial_equity, *, fills=None, ruin_bar=None", make>(),

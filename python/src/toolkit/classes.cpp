@@ -27,7 +27,7 @@ PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructo
     slots.push_back({Py_tp_doc, const_cast<char*>(doc)});
     slots.push_back({0, nullptr});
 
-    const std::string& name = *new std::string(fill("torvex.{}", row.name));
+    const std::string& name = *new std::string(fill("{}.{}", row.module, row.name));
     PyType_Spec spec{name.c_str(), static_cast<int>(object_size), 0, flags, slots.data()};
     return reinterpret_cast<PyTypeObject*>(Ref::owned(PyType_FromSpec(&spec)).release());
 }

@@ -129,6 +129,9 @@ PyMethodDef function(std::string_view prose) {
             METH_FASTCALL | METH_KEYWORDS, documented(name.text, parameters.text, prose)};
 }
 
+// Functions that belong together.
+using Functions = std::vector<PyMethodDef>;
+
 template <auto read>
 PyObject* call_getter(PyObject* self, void*) {
     const Shared<typename MethodOf<decltype(read)>::Value> use(self);
@@ -234,10 +237,14 @@ template <class T, class... Values>
 Ref rebuilt_by_class(const Values&... arguments) {
     return tuple_of(Ref::to(reinterpret_cast<PyObject*>(class_of<T>())), tuple_of(arguments...));
 }
-// The same through a function of the module.
+// The same through a function of a module.
+template <class... Values>
+Ref rebuilt_in(const char* module, const char* function, const Values&... arguments) {
+    return tuple_of(attribute(import(module).get(), function), tuple_of(arguments...));
+}
 template <class... Values>
 Ref rebuilt_by(const char* function, const Values&... arguments) {
-    return tuple_of(attribute(import("torvex").get(), function), tuple_of(arguments...));
+    return rebuilt_in("torvex", function, arguments...);
 }
 
 }  // namespace torvex::python

@@ -50,4 +50,25 @@ Json json_of(PyObject* object, int levels) {
 
 Json py_to_json(PyObject* object) { return json_of(object, kDeepest); }
 
+Ref json_to_py(const Json& value) {
+    if (const auto* boolean = value.boolean()) return to_python(*boolean);
+    if (const auto* integer = value.unsigned_integer()) return to_python(*integer);
+    if (const auto* integer = value.negative_integer()) return to_python(*integer);
+    if (const auto* real = value.real()) return to_python(*real);
+    if (const auto* text = value.text()) return to_python(*text);
+    if (const auto* items = value.list()) {
+        std::vector<Ref> list;
+        for (const Json& item : *items) list.push_back(json_to_py(item));
+        return to_python(list);
+    }
+    if (const auto* members = value.object()) {
+        Ref dict = Ref::owned(PyDict_New());
+        for (const auto& [key, member] : *members) {
+            checked(PyDict_SetItem(dict.get(), to_python(key).get(), json_to_py(member).get()));
+        }
+        return dict;
+    }
+    return none();
+}
+
 }  // namespace torvex::python

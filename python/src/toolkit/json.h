@@ -10,4 +10,7 @@ namespace torvex::python {
 // finite null. Raises for anything else, and for data that contains itself.
 Json py_to_json(PyObject* object);
 
+// The same as plain Python data: a dict has the keys in their sorted order.
+Ref json_to_py(const Json& value);
+
 }  // namespace torvex::python

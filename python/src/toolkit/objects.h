@@ -40,6 +40,7 @@ struct ClassRow {
     std::vector<PyMethodDef> methods = {};
     std::vector<PyGetSetDef> properties = {};
     std::vector<PyType_Slot> slots = {};
+    const char* module = "torvex";
 };
 
 // Each class specialises this with its row: template <> const ClassRow& class_row<Candle>();

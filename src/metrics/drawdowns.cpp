@@ -1,0 +1,59 @@
+#include "metrics/drawdowns.h"
+
+#include <algorithm>
+
+namespace torvex {
+
+std::vector<DrawdownSegment> drawdown_segments(std::span<const double> equity) {
+    std::vector<DrawdownSegment> segments;
+    // A curve starts with its first number: every comparison with a NaN peak would fail.
+    const auto first = std::ranges::find_if_not(equity, [](double value) { return std::isnan(value); });
+    if (first == equity.end()) return segments;
+    double peak = *first, trough = peak;
+    DrawdownSegment segment{};
+    segment.peak_bar = static_cast<std::uint64_t>(first - equity.begin());
+    const auto close = [&] {
+        if (segment.underwater_bars == 0) return;
+        segment.depth_ratio = peak > 0.0 ? (peak - trough) / peak : 0.0;
+        segment.duration_bars = segment.trough_bar - segment.peak_bar;
+        segments.push_back(segment);
+    };
+    for (std::uint64_t bar = segment.peak_bar; bar < equity.size(); ++bar) {
+        const double value = equity[bar];
+        if (value > peak) {
+            close();
+            peak = trough = value;
+            segment = {};
+            segment.peak_bar = bar;
+        } else if (value < peak) {
+            ++segment.underwater_bars;
+            if (value < trough) {
+                trough = value;
+                segment.trough_bar = bar;
+            }
+        }
+    }
+    close();
+    return segments;
+}
+
+Drawdowns::Drawdowns(std::span<const DrawdownSegment> segments) : count(segments.size()) {
+    for (const DrawdownSegment& segment : segments) {
+        deepest = std::fmax(deepest, segment.depth_ratio);
+        longest = std::max(longest, segment.underwater_bars);
+        underwater += segment.underwater_bars;
+        depths_ += segment.depth_ratio;
+    }
+}
+
+double ulcer_index(std::span<const double> equity) {
+    double peak = 0.0, squares = 0.0;
+    for (const double value : equity) {
+        peak = value > peak ? value : peak;
+        const double below = (value - peak) / peak;
+        squares += peak > 0.0 ? below * below : 0.0;
+    }
+    return equity.empty() ? 0.0 : std::sqrt(squares / static_cast<double>(equity.size()));
+}
+
+}  // namespace torvex

@@ -1,0 +1,23 @@
+#include "metrics/metric.h"
+
+#include "base/text.h"
+
+namespace torvex {
+
+Result<Metric> find_metric(std::string_view name) {
+    const auto written = name.contains('.') ? [](const MetricRow& row) { return row.key; }
+                                            : [](const MetricRow& row) { return row.name(); };
+    std::vector<std::string_view> found;
+    std::size_t place = 0;
+    for (std::size_t i = 0; i < kMetrics.size(); ++i) {
+        if (written(kMetrics[i]) != name) continue;
+        found.push_back(kMetrics[i].key);
+        place = i;
+    }
+    if (found.size() == 1) return Metric(place);
+    if (found.empty()) return refuse(fill("unknown metric `{}` (see `metrics.yml` for available names)", name));
+    return refuse(fill("metric `{}` is ambiguous ({} matches: {}). Use a dotted path.", name, found.size(),
+                       joined(found, ", ")));
+}
+
+}  // namespace torvex

@@ -1,0 +1,60 @@
+// The positions that a run's fills open and close, one for each symbol, and the trades that this makes.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "backtest/run_report.h"
+
+namespace torvex {
+
+// What one fill closed of a position.
+struct Trade {
+    std::uint64_t entry_bar;  // at which the position was opened
+    std::uint64_t exit_bar;
+    Side side;  // that of the position: buy for a long
+    double units;
+    double entry_price;  // what the position's units cost on average
+    double exit_price;
+    double pnl;
+    double return_ratio;  // of what the closed units cost; 0 where that is not above zero
+
+    std::uint64_t bars_held() const { return exit_bar > entry_bar ? exit_bar - entry_bar : 0; }
+};
+
+class Positions {
+public:
+    // The legs count as opened on bar 0.
+    explicit Positions(std::span<const OpenLeg> legs = {});
+
+    // Gives the trade where the fill closes a position or a part of one. What stays open keeps its entry; only what
+    // lies beyond a reversal begins with the fill.
+    std::optional<Trade> book(const Fill& fill);
+
+    bool any_open() const { return open_ > 0; }
+
+    // From here on every position counts as opened on `bar`.
+    void restart(std::uint64_t bar);
+
+private:
+    struct Leg {
+        OpenLeg open;
+        std::uint64_t entry_bar;
+    };
+
+    std::vector<Leg> legs_;
+    std::size_t open_ = 0;  // how many legs are more than dust
+};
+
+// What a run's fills came to.
+struct Blotter {
+    // Of so many bars from `first_bar` on; `positions` are those that are open before it.
+    explicit Blotter(std::span<const Fill> fills, std::uint64_t bars = 0, std::uint64_t first_bar = 0,
+                     Positions positions = Positions());
+
+    std::vector<Trade> trades;  // in the order in which they closed
+    double exposure;            // the share of bars on which any position was open
+};
+
+}  // namespace torvex

@@ -1,0 +1,61 @@
+#include "metrics/ranked.h"
+
+#include <algorithm>
+
+#include "wallet/marked_sum.h"
+
+namespace torvex {
+
+// Keys are in one order whatever the values, while no sort can be trusted with NaNs.
+Ranked::Ranked(std::span<const double> values) : keys_(values.size()), settled_{values.size()} {
+    for (std::size_t i = 0; i < values.size(); ++i) keys_[i] = sort_key(std::bit_cast<std::int64_t>(values[i]));
+}
+
+double Ranked::at(std::size_t rank) {
+    const auto next = std::ranges::lower_bound(settled_, rank);
+    if (*next != rank) {
+        // Only what lies between the nearest settled ranks can belong here.
+        const std::size_t first = next == settled_.begin() ? 0 : next[-1] + 1;
+        std::nth_element(keys_.begin() + first, keys_.begin() + rank, keys_.begin() + *next);
+        settled_.insert(next, rank);
+    }
+    return std::bit_cast<double>(sort_key(keys_[rank]));
+}
+
+double Ranked::quantile(double p) {
+    const double place = static_cast<double>(keys_.size() - 1) * p;
+    const auto lower = static_cast<std::size_t>(place);
+    const double beyond = place - std::floor(place);
+    if (beyond == 0.0) return at(lower);
+    return at(lower) * (1.0 - beyond) + at(lower + 1) * beyond;
+}
+
+double Ranked::median() {
+    const std::size_t count = keys_.size();
+    if (count == 0) return 0.0;
+    return count % 2 ? at(count / 2) : (at(count / 2 - 1) + at(count / 2)) * 0.5;
+}
+
+double Ranked::value_at_risk(double confidence) {
+    if (keys_.empty()) return 0.0;
+    if (std::isnan(confidence)) return confidence;
+    return -quantile(std::clamp(1.0 - confidence, 0.0, 1.0));
+}
+
+double Ranked::conditional_value_at_risk(double confidence) {
+    if (keys_.empty()) return 0.0;
+    const auto last = static_cast<double>(keys_.size() - 1);
+    const double place = std::floor(last * (1.0 - confidence));
+    const std::size_t rank = place > 0.0 ? static_cast<std::size_t>(std::fmin(place, last)) : 0;
+    at(rank);  // brings all that are lower in front of it
+    std::vector<std::int64_t> lowest(keys_.begin(), keys_.begin() + rank + 1);
+    return -sum_sorted(-0.0, lowest) / static_cast<double>(lowest.size());
+}
+
+MaybeReal Ranked::tail_ratio() {
+    if (keys_.empty()) return {};
+    const double high = quantile(0.95), low = quantile(0.05);
+    return std::isfinite(low) && low != 0.0 ? MaybeReal(std::fabs(high / low)) : MaybeReal();
+}
+
+}  // namespace torvex

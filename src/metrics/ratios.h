@@ -1,0 +1,22 @@
+// Divisions, each with its answer to nothing below the line.
+#pragma once
+
+#include "runtime/maybe.h"
+
+namespace torvex {
+
+// Nothing unless the denominator is a finite number above zero.
+inline MaybeReal ratio(double numerator, double denominator) {
+    if (!(denominator > 0.0) || std::isinf(denominator)) return {};
+    return numerator / denominator;
+}
+
+// Nothing for no items.
+inline MaybeReal mean_of(double sum, std::uint64_t count) {
+    return count ? MaybeReal(sum / static_cast<double>(count)) : MaybeReal();
+}
+
+// 0 for no items.
+inline double share_of(double part, std::uint64_t count) { return mean_of(part, count).value_or(0.0); }
+
+}  // namespace torvex

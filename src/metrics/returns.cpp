@@ -1,0 +1,77 @@
+#include "metrics/returns.h"
+
+#include <limits>
+
+#include "indicators/movement.h"
+
+namespace torvex {
+
+std::vector<double> per_bar_returns(std::span<const double> equity, double initial_equity) {
+    std::vector<double> returns(equity.size());
+    double before = initial_equity;
+    for (std::size_t i = 0; i < equity.size(); ++i) {
+        const double change = (equity[i] - before) / before;
+        returns[i] = before == 0.0 ? 0.0 : change;
+        before = equity[i];
+    }
+    return returns;
+}
+
+Returns::Returns(std::span<const double> returns, const MetricSettings& settings)
+    : settings_(settings), count_(returns.size()) {
+    if (returns.empty()) return;
+    double sum = -0.0, best = -std::numeric_limits<double>::infinity(), worst = -best;
+    for (const double r : returns) {
+        sum += r;
+        best = r > best ? r : best;
+        worst = r < worst ? r : worst;
+        positive_ += r > 0.0;
+    }
+    if (best < worst) best = worst = std::numeric_limits<double>::quiet_NaN();  // there is no number among them
+    mean_ = sum / static_cast<double>(count_);
+    best_ = best;
+    worst_ = worst;
+
+    // The mean of equal returns may lie beside them by a rounding, which must not read as a deviation.
+    const double center = best == worst ? best : mean_;
+    const double threshold = settings.risk_free_per_bar();
+    Sums sums;
+    for (const double r : returns) {
+        const double c = r - center, square = c * c;
+        sums.squares += square;
+        sums.cubes += square * c;
+        sums.fourths += square * square;
+
+        const double d = r - threshold, below = value_if(d < 0.0, d);
+        sums.gained -= below - d;
+        sums.lost -= below;
+        sums.squares_below += below * below;
+    }
+    sums_ = sums;
+}
+
+double Returns::stddev() const {
+    return count_ < 2 ? 0.0 : std::sqrt(sums_.squares / static_cast<double>(count_ - 1));
+}
+
+MaybeReal Returns::skewness() const {
+    if (variance() == 0.0) return {};
+    return share_of(sums_.cubes, count_) / std::pow(variance(), 1.5);
+}
+
+MaybeReal Returns::kurtosis() const {
+    if (variance() == 0.0) return {};
+    return share_of(sums_.fourths, count_) / (variance() * variance()) - 3.0;
+}
+
+MaybeReal Returns::sharpe() const { return ratio(annual_excess(), annual_volatility()); }
+
+MaybeReal Returns::sortino() const {
+    return ratio(annual_excess(), std::sqrt(share_of(sums_.squares_below, count_)) * root_of_year());
+}
+
+MaybeReal Returns::omega() const {
+    return std::isnan(sums_.gained) ? MaybeReal() : ratio(sums_.gained, sums_.lost);
+}
+
+}  // namespace torvex

@@ -1,0 +1,34 @@
+// Some bars of a run in a row, read where they lie. Fills keep the bar numbers that they have in the run.
+#pragma once
+
+#include "metrics/positions.h"
+
+namespace torvex {
+
+struct RunSlice {
+    std::span<const double> equity;
+    double initial_equity;                    // before the first of the bars
+    std::optional<std::uint64_t> ruin_bar{};  // counted from the first of the bars
+    std::uint64_t first_bar = 0;
+    std::span<const Fill> fills{};
+    Positions positions{};  // open before the first of the bars, and counted as opened on it
+};
+
+RunSlice whole_run(const RunReport& report);
+
+// Cuts slices out of a run, each at the start of the last one or later: it goes through the fills once, to know the
+// positions that a slice finds open. A copy goes on by itself.
+class Slicer {
+public:
+    explicit Slicer(const RunReport& report);
+
+    void go_to(std::uint64_t bar);
+    RunSlice cut(std::uint64_t start, std::uint64_t end);  // the bars from `start` on and before `end`
+
+private:
+    const RunReport* report_;
+    std::span<const Fill> ahead_;
+    Positions positions_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,182 @@
+#include "montecarlo/montecarlo.h"
+
+#include <mutex>
+
+#include "base/parallel.h"
+#include "metrics/returns.h"
+#include "metrics/run_slice.h"
+
+namespace torvex {
+namespace {
+
+Result<std::vector<Metric>> metrics_named(const std::vector<std::string>& names) {
+    if (names.empty()) {
+        return std::vector<Metric>{"risk_adjusted.sharpe",        "risk_adjusted.sortino",
+                                   "risk_adjusted.calmar",        "returns.total_pct",
+                                   "returns.annualized_mean_pct", "drawdown.max_pct"};
+    }
+    std::vector<Metric> metrics;
+    for (const std::string& name : names) {
+        const Result<Metric> metric = find_metric(name);
+        if (!metric) return std::unexpected(metric.error());
+        metrics.push_back(*metric);
+    }
+    return metrics;
+}
+
+// One value for each metric; nothing where a document has no number for it.
+using Row = std::vector<MaybeReal>;
+
+Row values_of(const Metrics& document, const std::vector<Metric>& metrics) {
+    Row row;
+    for (const Metric metric : metrics) {
+        const MaybeReal value = document[metric];
+        row.push_back(value ? if_finite(*value) : value);
+    }
+    return row;
+}
+
+// The document of an account that earned the observed returns in another order. It says nothing of trades, for such an
+// account has no fills.
+Metrics metrics_of_path(std::span<const double> returns, double initial_equity,
+                        std::span<const std::uint64_t> order, const MetricSettings& settings) {
+    std::vector<double> path(order.size());
+    double equity = initial_equity;
+    for (std::size_t bar = 0; bar < order.size(); ++bar) {
+        equity *= 1.0 + returns[order[bar]];
+        path[bar] = equity > 0.0 ? equity : 0.0;
+    }
+    const auto ruin = std::ranges::find(path, 0.0);
+    RunSlice run = {.equity = path, .initial_equity = initial_equity};
+    if (ruin != path.end()) run.ruin_bar = ruin - path.begin();
+    Metrics metrics = metrics_of(run, settings);
+    for (std::size_t i = 0; i < kMetrics.size(); ++i) {
+        if (kMetrics[i].section() == "trades") metrics[Metric(i)] = {};
+    }
+    return metrics;
+}
+
+// Draws orders of the bars one after the other, and reduces each to a row on any core: only a few orders are held at a
+// time.
+std::vector<Row> sample_rows(std::uint64_t count, Resampler& resampler, const std::atomic<bool>& stop,
+                             const std::function<Row(std::span<const std::uint64_t>)>& reduce) {
+    std::vector<Row> rows(count);
+    std::mutex drawing;
+    std::size_t drawn = 0;
+    parallel_for(count, stop, [&](std::size_t) {
+        std::vector<std::uint64_t> order(resampler.bars());
+        std::size_t place;
+        {
+            // Whoever comes next draws the next order, so that it does not matter who that is.
+            const std::lock_guard lock(drawing);
+            place = drawn++;
+            resampler.draw([to = order.begin()](std::uint64_t bar) mutable { *to++ = bar; });
+        }
+        rows[place] = reduce(order);
+    });
+    return rows;
+}
+
+std::vector<double> column(const std::vector<Row>& rows, std::size_t place) {
+    std::vector<double> values;
+    for (const Row& row : rows) {
+        if (row[place]) values.push_back(*row[place]);
+    }
+    return values;
+}
+
+// How often chance did at least as well. The observed run counts as one such case.
+MaybeReal p_value(Metric metric, MaybeReal observed, const std::vector<double>& by_chance) {
+    if (!observed || by_chance.empty()) return {};
+    // Of the metrics that no ranking uses, a smaller number is better for drawdowns alone.
+    const bool is_lower_better = metric.row().better == Better::lower || metric == "drawdown.count";
+    const auto as_good = std::ranges::count_if(
+        by_chance, [&](double value) { return is_lower_better ? value <= *observed : value >= *observed; });
+    return static_cast<double>(as_good + 1) / static_cast<double>(by_chance.size() + 1);
+}
+
+}  // namespace
+
+Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings& settings,
+                                  const MonteCarloConfig& config, const Rerun& rerun,
+                                  const std::atomic<bool>& stop) {
+    const Result<std::vector<Metric>> named = metrics_named(config.metrics);
+    if (!named) return std::unexpected(named.error());
+    const std::vector<Metric>& metrics = *named;
+    expect_room(config.permutations, metrics.size());
+
+    const std::vector<double> returns = per_bar_returns(report.equity_curve, report.initial_equity);
+    Resampler resampler(returns.size(), config.scheme, config.seed);
+    MonteCarlo result{config, {}, {}};
+    result.samples.push_back(
+        {"bootstrap_ci", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
+             return values_of(metrics_of_path(returns, report.initial_equity, order, settings), metrics);
+         })});
+    if (config.reruns) {
+        result.samples.push_back(
+            {"null_rerun", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
+                 const std::optional<RunReport> by_chance = rerun(order);
+                 return by_chance ? values_of(metrics_of(*by_chance, settings), metrics) : Row(metrics.size());
+             })});
+    }
+
+    const Row observed = values_of(metrics_of(report, settings), metrics);
+    const double left_out = (1.0 - std::clamp(config.ci_level, 0.0, 1.0)) * 0.5;  // at each end
+    for (std::size_t i = 0; i < metrics.size(); ++i) {
+        const std::vector<double> values = column(result.samples[0].rows, i);
+        MetricSignificance metric{metrics[i], observed[i], {}, {}, {}, {}};
+        metric.ci_lower = percentile(values, left_out);
+        metric.ci_upper = percentile(values, 1.0 - left_out);
+        metric.std_error = std_dev(values);
+        if (config.reruns)
+            metric.p_value_rerun = p_value(metrics[i], observed[i], column(result.samples[1].rows, i));
+        result.metrics.push_back(metric);
+    }
+    return result;
+}
+
+Json save(const MonteCarlo& result) {
+    Json::List metrics, names, sets;
+    for (const MetricSignificance& metric : result.metrics) {
+        names.push_back(metric.metric.row().key);
+        Json::Object entry{{"name", names.back()}};
+        const std::pair<const char*, MaybeReal> values[] = {{"observed", metric.observed},
+                                                            {"ci_lower", metric.ci_lower},
+                                                            {"ci_upper", metric.ci_upper},
+                                                            {"std_error", metric.std_error},
+                                                            {"p_value_rerun", metric.p_value_rerun}};
+        for (const auto& [name, value] : values) {
+            if (value) entry.emplace(name, *value);
+        }
+        metrics.push_back(std::move(entry));
+    }
+    for (const SampleSet& set : result.samples) {
+        sets.push_back(Json::Object{{"estimator", set.estimator}, {"rows", save(set.rows)}});
+    }
+    return Json::Object{
+        {"permutations", result.config.permutations},
+        {"scheme", text(result.config.scheme)},
+        {"seed", result.config.seed},
+        {"ci_level", result.config.ci_level},
+        {"metrics", std::move(metrics)},
+        {"samples", Json::Object{{"metric_names", std::move(names)}, {"sets", std::move(sets)}}}};
+}
+
+MaybeReal percentile(std::vector<double> values, double q) {
+    std::erase_if(values, [](double value) { return std::isnan(value); });
+    if (values.empty() || !std::isfinite(q)) return {};
+    std::ranges::sort(values);
+    const std::size_t last = values.size() - 1;
+    const double place = static_cast<double>(last) * std::clamp(q, 0.0, 1.0);
+    const auto lower = static_cast<std::size_t>(place);
+    const double value = values[lower], next = values[std::min(lower + 1, last)];
+    return value + (next - value) * (place - static_cast<double>(lower));
+}
+
+MaybeReal std_dev(std::vector<double> values) {
+    std::erase_if(values, [](double value) { return !std::isfinite(value); });
+    if (values.size() < 2) return {};
+    return Returns(values, {}).stddev();
+}
+
+}  // namespace torvex

@@ -1,0 +1,52 @@
+#include "metrics/metrics.h"
+
+#include "metrics/positions.h"
+#include "runs.h"
+
+namespace torvex {
+namespace {
+
+TEST(MetricNames, AreKeysOrNamesThatOneSectionHas) {
+    const auto found = [](std::string_view name) {
+        const Result<Metric> metric = find_metric(name);
+        return metric ? std::string(metric->row().key) : metric.error().text();
+    };
+    EXPECT_EQ(found("sharpe"), "risk_adjusted.sharpe");
+    EXPECT_EQ(found("trades.total"), "trades.total");
+    EXPECT_EQ(found("total"),
+              "metric `total` is ambiguous (2 matches: returns.total, trades.total). Use a dotted path.");
+    for (const char* name : {"Sharpe", "risk_adjusted.", "", "montecarlo.seed"}) {
+        EXPECT_EQ(found(name), fill("unknown metric `{}` (see `metrics.yml` for available names)", name));
+    }
+}
+
+TEST(Trades, AddUpToWhatTheAccountEarned) {
+    for (unsigned seed = 0; seed < 30; ++seed) {
+        const RunReport report = random_run(300, seed);
+        const Blotter blotter(report.fills);
+        double earned = 0.0, units = 0.0, traded = 0.0;
+        for (const Trade& trade : blotter.trades) earned += trade.pnl, units += trade.units;
+        for (const Fill& fill : report.fills) traded += fill.order.units;
+        EXPECT_GT(blotter.trades.size(), 30);
+        EXPECT_NEAR(earned, report.equity_curve.back() - report.initial_equity, 1e-6) << seed;
+        EXPECT_NEAR(2 * units, traded, 1e-6) << "what was opened was closed";
+    }
+}
+
+TEST(Metrics, OfSeveralRunsHaveAMeanAndADeviation) {
+    const double one[] = {5}, two[] = {1, 3};
+    EXPECT_EQ(mean_std(two)->mean, 2);
+    EXPECT_EQ(mean_std(two)->std, 1);
+    EXPECT_EQ(mean_std(one)->std, 0);
+    EXPECT_FALSE(mean_std({}));
+}
+
+TEST(Metrics, OfAnEmptyRunAreThereWhereTheyAlwaysAre) {
+    const Metrics metrics = metrics_of(RunReport{}, year);
+    for (std::size_t i = 0; i < kMetrics.size(); ++i) {
+        EXPECT_EQ(metrics[Metric(i)].has_value(), kMetrics[i].is_always_there()) << kMetrics[i].key;
+    }
+}
+
+}  // namespace
+}  // namespace torvex
