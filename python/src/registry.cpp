@@ -4,6 +4,7 @@
 
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
+#include "python/src/sources/clients.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
@@ -15,10 +16,13 @@ constexpr RegisteredClass row() {
 }
 
 constexpr RegisteredClass kClasses[] = {
-    row<Candle>(),    row<SchemaPtr>(),    row<OpenSchema>(), row<OverlayInfo>(),    row<Atom>(),
-    row<Frequency>(), row<Selector>(),     row<Snapshot>(),   row<AtomSource>(),     row<AnySource>(),
-    row<AnySignal>(), row<AnyStrSource>(), row<AnyMulti>(),   row<AnySharedMulti>(), row<PaperWallet>(),
-    row<Order>(),     row<Size>(),         row<CostConfig>(),
+    row<Candle>(),         row<SchemaPtr>(),      row<OpenSchema>(),  row<OverlayInfo>(),
+    row<Atom>(),           row<Frequency>(),      row<Selector>(),    row<Snapshot>(),
+    row<AtomSource>(),     row<AnySource>(),      row<AnySignal>(),   row<AnyStrSource>(),
+    row<AnyMulti>(),       row<AnySharedMulti>(), row<PaperWallet>(), row<Order>(),
+    row<Size>(),           row<Binance>(),        row<Okx>(),         row<Kraken>(),
+    row<Coinbase>(),       row<Yahoo>(),          row<CoinGecko>(),   row<BinanceVision>(),
+    row<BinanceFutures>(), row<CostConfig>(),
 };
 
 // The names of all functions, in the order in which the module lists them.
@@ -32,6 +36,7 @@ constexpr std::string_view kFunctionOrder =
     "year month day hour minute second day_of_week day_of_year week_of_year quarter unix_seconds unix_millis is_weekday "
     "is_weekend pick "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
+    "fetch tickers "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order";
 
 Functions rebuild_functions() {
@@ -48,7 +53,7 @@ constexpr Functions (*kFamilies[])() = {
     leaf_functions,        average_functions, statistic_functions,        oscillator_functions,
     bar_functions,         channel_functions, calendar_functions,         logic_functions,
     bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
-    rebuild_functions,
+    source_functions,      rebuild_functions,
 };
 
 Functions functions_in_order() {

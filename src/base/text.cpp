@@ -89,6 +89,14 @@ std::string_view trimmed(std::string_view text) {
     return text;
 }
 
+std::string lower_case(std::string_view text) {
+    std::string lower(text);
+    for (char& letter : lower) {
+        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+    }
+    return lower;
+}
+
 std::string quoted(std::string_view text) {
     static constexpr std::string_view escaped("\"\\\t\r\n\0", 6), letters = "\"\\trn0";
     std::string result = "\"";

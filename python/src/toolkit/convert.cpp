@@ -24,6 +24,12 @@ void raise_not_instance(PyObject* object, std::string_view class_name) {
                             : fill("'{}' object is not an instance of '{}'", type_name_of(object), class_name));
 }
 
+bool From<bool>::convert(PyObject* object) {
+    const std::string type = type_name_of(object);  // numpy's has either name
+    if (type != "bool" && type != "bool_") raise_not_instance(object, "bool");
+    return checked(PyObject_IsTrue(object));
+}
+
 double From<double>::convert(PyObject* object) {
     const double value = PyFloat_AsDouble(object);
     if (value == -1.0 && PyErr_Occurred()) throw PythonError();

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <string_view>
+
+namespace torvex {
+
+inline constexpr std::string_view kVersion = "0.98.0";
+
+}  // namespace torvex

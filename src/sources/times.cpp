@@ -1,0 +1,53 @@
+#include "sources/times.h"
+
+#include <chrono>
+#include <cmath>
+#include <limits>
+
+#include "market/time.h"
+
+namespace torvex {
+namespace {
+
+constexpr std::int64_t kLeast = std::numeric_limits<std::int64_t>::min(),
+                       kMost = std::numeric_limits<std::int64_t>::max();
+
+std::int64_t rounded_down(std::int64_t value, std::int64_t unit) {
+    const std::int64_t rest = value % unit;
+    return value - rest - (rest < 0 ? unit : 0);
+}
+
+}  // namespace
+
+std::int64_t now_in_milliseconds() {
+    using namespace std::chrono;
+    return floor<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+std::int64_t to_seconds(std::int64_t milliseconds) { return milliseconds / 1000 - (milliseconds % 1000 < 0); }
+
+std::int64_t to_milliseconds(std::int64_t seconds) {
+    std::int64_t milliseconds = 0;
+    if (!__builtin_mul_overflow(seconds, 1000, &milliseconds)) return milliseconds;
+    return seconds < 0 ? kLeast : kMost;
+}
+
+std::int64_t truncated(double value) {
+    if (std::isnan(value)) return 0;
+    if (value >= 0x1p63) return kMost;
+    return value < -0x1p63 ? kLeast : static_cast<std::int64_t>(value);
+}
+
+std::int64_t bar_start(std::int64_t milliseconds, Frequency interval) {
+    using Unit = Frequency::Unit;
+    const bool follows_calendar = interval == Frequency{Unit::week, 1} || interval == Frequency{Unit::month, 1};
+    if (const auto at = follows_calendar ? Timestamp{milliseconds}.to_datetime() : std::nullopt) {
+        const std::chrono::sys_days monday = at->day - (std::chrono::weekday(at->day) - std::chrono::Monday),
+                                    first_of_month = at->date.year() / at->date.month() / 1;
+        const auto first = interval.unit == Unit::week ? monday : first_of_month;
+        return std::chrono::milliseconds(first.time_since_epoch()).count();
+    }
+    return rounded_down(milliseconds, static_cast<std::int64_t>(interval.seconds()) * 1000);
+}
+
+}  // namespace torvex
