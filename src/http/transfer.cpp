@@ -33,6 +33,7 @@ Status Transfer::send(void* connections, const Settings& settings) {
     set(CURLOPT_HTTPHEADER, lines_);
     set(CURLOPT_HEADERFUNCTION, take_head);
     set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's answer is none of the server
     set(CURLOPT_WRITEFUNCTION, take_body);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_ERRORBUFFER, error_);
