@@ -1,3 +1,4 @@
+// The release, as Python and the schemas of documents name it.
 #pragma once
 
 #include <string_view>

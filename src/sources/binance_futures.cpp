@@ -223,7 +223,7 @@ Result<Series> BinanceFutures::bars(const Wanted& wanted, http::Transfers& trans
         if (!taken) return std::unexpected(taken.error());
         ask(ended->id, kPause);
     }
-    return fold.finish();
+    return std::move(fold).finish();
 }
 
 Result<std::vector<std::string>> BinanceFutures::tickers(http::Transfers& transfers) const {

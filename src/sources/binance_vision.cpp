@@ -82,7 +82,7 @@ Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transf
     Fold fold(wanted.interval, wanted.since, until, std::span(kBinanceColumns).first(columns));
     const Status folded = fold_files(files, fold, [&] { return transfers.should_stop(); });
     if (!folded) return std::unexpected(folded.error());
-    return fold.finish();
+    return std::move(fold).finish();
 }
 
 // The archive has no listing of its own.

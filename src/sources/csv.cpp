@@ -16,10 +16,11 @@ std::string_view take(std::string_view& text, std::size_t count) {
     return taken;
 }
 
+// Nearly every character comes after the comma, and is known by that alone.
+bool ends_field(char character) { return character <= ',' && (character == ',' || ends_record(character)); }
+
 std::string_view take_plain_field(std::string_view& text) {
-    std::size_t end = 0;
-    while (end < text.size() && text[end] != ',' && !ends_record(text[end])) ++end;
-    return take(text, end);
+    return take(text, std::ranges::find_if(text, ends_field) - text.begin());
 }
 
 // Two quotes within the field stand for one. What follows the closing quote belongs to the field as well.

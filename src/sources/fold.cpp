@@ -1,6 +1,7 @@
 #include "sources/fold.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "sources/times.h"
 
@@ -8,55 +9,83 @@ namespace torvex {
 namespace {
 
 constexpr Candle kNoCandle = {kMissing, kMissing, kMissing, kMissing, kMissing};
-constexpr std::int64_t kNever = std::numeric_limits<std::int64_t>::min();
+
+// Adds to the bar that came last, or begins another.
+template <class Part>
+void put(std::vector<Part>& parts, const Part& next) {
+    if (!parts.empty() && parts.back().bar == next.bar) {
+        parts.back().take(next);
+    } else {
+        parts.push_back(next);
+    }
+}
+
+// Leaves one part for each bar, in the order of time. Mostly they have come like that.
+template <class Part>
+void settle(std::vector<Part>& parts) {
+    if (std::ranges::is_sorted(parts, {}, &Part::bar)) return;
+    std::ranges::stable_sort(parts, {}, &Part::bar);
+    std::vector<Part> settled;
+    for (const Part& part : parts) put(settled, part);
+    parts = std::move(settled);
+}
+
+template <class Part>
+void add_bars(std::vector<std::int64_t>& bars, const std::vector<Part>& parts) {
+    std::vector<std::int64_t> all;
+    all.reserve(std::max(bars.size(), parts.size()));
+    std::ranges::set_union(bars, parts | std::views::transform(&Part::bar), std::back_inserter(all));
+    bars = std::move(all);
+}
+
+// What each bar has of a column, or `missing`.
+template <class Part, class T>
+std::vector<T> spread(const std::vector<Part>& parts, T Part::*value, const std::vector<std::int64_t>& bars,
+                      T missing) {
+    std::vector<T> values(bars.size(), missing);
+    std::size_t at = 0;
+    for (const Part& part : parts) {
+        while (bars[at] != part.bar) ++at;
+        values[at] = part.*value;
+    }
+    return values;
+}
 
 }  // namespace
+
+void Fold::Sample::take(const Sample& next) {
+    if (keep == Keep::sum) {
+        value += next.value;
+    } else if (next.time >= time) {
+        value = next.value;
+        time = next.time;
+    }
+}
 
 Fold::Fold(Frequency interval, std::int64_t since, std::int64_t until,
            std::span<const std::string_view> columns)
     : interval_(interval), since_(since), until_(until), names_(columns), columns_(columns.size()) {}
 
-// Bars are mostly asked for in their order, so that the one asked for last is near the next.
-std::size_t Fold::position_of(std::int64_t time) {
-    const std::int64_t start = bar_start(time, interval_);
-    const auto near = last_asked_;
-    if (near != bars_.end() && near->first == start) return near->second;
-    last_asked_ = bars_.try_emplace(near == bars_.end() ? near : std::next(near), start, bars_.size());
-    if (bars_.size() > candles_.size()) {
-        candles_.push_back(kNoCandle);
-        for (auto& [values, times] : columns_) values.push_back(kMissing), times.push_back(kNever);
-    }
-    return last_asked_->second;
-}
-
 void Fold::add(std::int64_t time, const Candle& candle) {
-    if (!is_wanted(time)) return;
-    candles_[position_of(time)] = candle;
-    has_candles_ = true;
+    if (is_wanted(time)) put(prices_, {bar_start(time, interval_), candle});
 }
 
 void Fold::add(std::int64_t time, std::size_t column, double value, Keep keep) {
-    if (!is_wanted(time)) return;
-    const std::size_t position = position_of(time);
-    double& kept = columns_[column].values[position];
-    std::int64_t& latest = columns_[column].times[position];
-    if (keep == Keep::sum && latest != kNever) {
-        kept += value;
-    } else if (time >= latest) {
-        kept = value;
-    }
-    latest = std::max(latest, time);
+    if (is_wanted(time)) put(columns_[column], {bar_start(time, interval_), time, value, keep});
 }
 
-Series Fold::finish() const {
+Series Fold::finish() && {
     Series series;
-    for (const std::string_view name : names_) series.columns.push_back({name, {}});
-    for (const auto& [start, position] : bars_) {
-        series.times.push_back(start);
-        if (has_candles_) series.candles.push_back(candles_[position]);
-        for (std::size_t i = 0; i < columns_.size(); ++i) {
-            series.columns[i].values.push_back(columns_[i].values[position]);
-        }
+    settle(prices_);
+    add_bars(series.times, prices_);
+    for (std::vector<Sample>& samples : columns_) {
+        settle(samples);
+        add_bars(series.times, samples);
+    }
+    if (!prices_.empty()) series.candles = spread(prices_, &Prices::candle, series.times, kNoCandle);
+    for (std::size_t i = 0; i < names_.size(); ++i) {
+        series.columns.push_back({names_[i], spread(columns_[i], &Sample::value, series.times, kMissing)});
+        columns_[i] = {};
     }
     return series;
 }

@@ -2,8 +2,6 @@
 // not at all. Everything may come in any order.
 #pragma once
 
-#include <map>
-
 #include "market/frequency.h"
 #include "sources/series.h"
 
@@ -12,7 +10,7 @@ namespace torvex {
 class Fold {
 public:
     // What of several samples a bar keeps: of a level the last, of what accrues the sum.
-    enum class Keep { last, sum };
+    enum class Keep : std::uint8_t { last, sum };
 
     // Only what lies in [since, until) counts, in milliseconds since 1970.
     Fold(Frequency interval, std::int64_t since, std::int64_t until, std::span<const std::string_view> columns);
@@ -21,27 +19,30 @@ public:
     void add(std::int64_t time, std::size_t column, double value, Keep keep);
 
     // The bars that anything came for.
-    Series finish() const;
+    Series finish() &&;
 
 private:
-    struct Column {
-        std::vector<double> values;
-        std::vector<std::int64_t> times;  // of the latest samples
+    struct Prices {
+        std::int64_t bar;  // when it begins
+        Candle candle;
+
+        void take(const Prices& next) { candle = next.candle; }
     };
-    using Bars = std::map<std::int64_t, std::size_t>;
+    struct Sample {
+        std::int64_t bar, time;
+        double value;
+        Keep keep;
+
+        void take(const Sample& next);
+    };
 
     bool is_wanted(std::int64_t time) const { return time >= since_ && time < until_; }
-    std::size_t position_of(std::int64_t time);
 
     Frequency interval_;
     std::int64_t since_, until_;
     std::span<const std::string_view> names_;
-
-    Bars bars_;  // by when they begin: their positions in the vectors, where they lie as they came
-    Bars::iterator last_asked_ = bars_.end();
-    std::vector<Candle> candles_;
-    std::vector<Column> columns_;
-    bool has_candles_ = false;
+    std::vector<Prices> prices_;
+    std::vector<std::vector<Sample>> columns_;
 };
 
 }  // namespace torvex
