@@ -4,6 +4,7 @@
 
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
+#include "python/src/report/report_classes.h"
 #include "python/src/sources/clients.h"
 #include "python/src/wallet/account_classes.h"
 
@@ -16,13 +17,14 @@ constexpr RegisteredClass row() {
 }
 
 constexpr RegisteredClass kClasses[] = {
-    row<Candle>(),         row<SchemaPtr>(),      row<OpenSchema>(),  row<OverlayInfo>(),
-    row<Atom>(),           row<Frequency>(),      row<Selector>(),    row<Snapshot>(),
-    row<AtomSource>(),     row<AnySource>(),      row<AnySignal>(),   row<AnyStrSource>(),
-    row<AnyMulti>(),       row<AnySharedMulti>(), row<PaperWallet>(), row<Order>(),
-    row<Size>(),           row<Binance>(),        row<Okx>(),         row<Kraken>(),
-    row<Coinbase>(),       row<Yahoo>(),          row<CoinGecko>(),   row<BinanceVision>(),
-    row<BinanceFutures>(), row<CostConfig>(),
+    row<Candle>(),        row<SchemaPtr>(),      row<OpenSchema>(),  row<OverlayInfo>(),
+    row<Atom>(),          row<Frequency>(),      row<Selector>(),    row<Snapshot>(),
+    row<AtomSource>(),    row<AnySource>(),      row<AnySignal>(),   row<AnyStrSource>(),
+    row<AnyMulti>(),      row<AnySharedMulti>(), row<PaperWallet>(), row<Order>(),
+    row<Size>(),          row<RunReport>(),      row<Rejected>(),    row<Fill>(),
+    row<ChildFill>(),     row<Attribution>(),    row<Binance>(),     row<Okx>(),
+    row<Kraken>(),        row<Coinbase>(),       row<Yahoo>(),       row<CoinGecko>(),
+    row<BinanceVision>(), row<BinanceFutures>(), row<CostConfig>(),
 };
 
 // The names of all functions, in the order in which the module lists them.
@@ -37,7 +39,7 @@ constexpr std::string_view kFunctionOrder =
     "is_weekend pick "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "fetch tickers "
-    "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order";
+    "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 
 Functions rebuild_functions() {
     return {
@@ -46,6 +48,8 @@ Functions rebuild_functions() {
         function<"_rebuild_size", "kind, value", rebuild_size>("How pickle rebuilds a `Size`."),
         function<"_rebuild_order", "symbol, side, units, price, kind, id, commission, requested_units",
                  rebuild_order>("How pickle rebuilds an `Order`."),
+        function<"_rebuild_run_report", "equity_curve, initial_equity, fills, ruin_bar, details=None",
+                 rebuild_run_report>("How pickle rebuilds a `RunReport`."),
     };
 }
 
