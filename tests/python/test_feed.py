@@ -140,7 +140,7 @@ def test_feeding_equals_updating(build, series, samples):
 def test_every_constructor_is_fed():
     functions = {name for name in torvex.__all__ if isinstance(getattr(torvex, name), types.BuiltinFunctionType)}
     fed = {**CONSTRUCTORS, **CONSTRUCTORS_OF_FED_BARS, **CONSTRUCTORS_OF_SNAPSHOTS, **CONSTRUCTORS_OF_NUMBERS}
-    assert {name for name in functions - fed.keys() if not name.startswith("_")} == {"compute_overlays"}
+    assert {name for name in functions - fed.keys() if not name.startswith("_")} == {"compute_overlays", "fetch", "tickers"}
 
 
 # --- the library of the output ---
