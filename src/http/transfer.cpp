@@ -23,6 +23,7 @@ Status Transfer::send(void* connections, const Settings& settings) {
     if (redirects_ > 0 && address->server != server_) std::erase_if(headers_, &Header::is_secret);
     server_ = address->server;
     response_ = {.url = address->shown};
+    has_head_ = false;
     if (Status written = write_headers(); !written) return written;
 
     const Libcurl& curl = *Libcurl::get();
@@ -45,7 +46,7 @@ Status Transfer::send(void* connections, const Settings& settings) {
     if (settings.only_http_1) set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
 
     connections_ = connections;
-    curl.multi_add_handle(connections_, handle_);
+    if (!handle_ || curl.multi_add_handle(connections_, handle_) != CURLM_OK) throw std::bad_alloc();
     return {};
 }
 
@@ -75,10 +76,12 @@ Result<Response> Transfer::take_answer(CURLcode code) {
     long status = 0;
     curl.easy_getinfo(handle_, CURLINFO_RESPONSE_CODE, &status);
     response_.status = static_cast<int>(status);
-    if (code != CURLE_OK)
-        response_.broken = *error_ ? error_ : curl.easy_strerror(code), response_.body.clear();
-    if (code == CURLE_OPERATION_TIMEDOUT || (code != CURLE_OK && !has_head_))
-        return network_error(response_.broken);
+    if (code == CURLE_OK) return std::move(response_);
+
+    const std::string reason = *error_ ? error_ : curl.easy_strerror(code);
+    if (!has_head_ || code == CURLE_OPERATION_TIMEDOUT) return network_error(reason);
+    response_.broken = reason;
+    response_.body.clear();
     return std::move(response_);
 }
 

@@ -20,28 +20,28 @@ constexpr std::string_view kMetricsLayout[] = {"create_time",
 constexpr ArchiveKind kKinds[] = {
     {.folder = "klines",
      .time = "open_time",
-     .values = kKlineValues,
+     .columns = kKlineColumns,
      .layout = kKlineLayout,
      .has_interval = true,
      .has_prices = true},
     {.folder = "fundingRate",
      .time = "calc_time",
-     .values = {Value("last_funding_rate", "funding_rate")},
+     .columns = {{"last_funding_rate", "funding_rate"}},
      .layout = kFundingLayout,
      .keep = Fold::Keep::sum},
     {.folder = "premiumIndexKlines",
      .time = "open_time",
-     .values = kPremiumValues,
+     .columns = kPremiumColumns,
      .layout = kKlineLayout,
      .has_interval = true},
     {.folder = "metrics",
      .time = "create_time",
-     .values = {Value("sum_open_interest", "open_interest"),
-                Value("sum_open_interest_value", "open_interest_value"),
-                Value("count_long_short_ratio", "long_short_ratio"),
-                Value("count_toptrader_long_short_ratio", "top_trader_account_ratio"),
-                Value("sum_toptrader_long_short_ratio", "top_trader_position_ratio"),
-                Value("sum_taker_long_short_vol_ratio", "taker_long_short_ratio")},
+     .columns = {{"sum_open_interest", "open_interest"},
+                 {"sum_open_interest_value", "open_interest_value"},
+                 {"count_long_short_ratio", "long_short_ratio"},
+                 {"count_toptrader_long_short_ratio", "top_trader_account_ratio"},
+                 {"sum_toptrader_long_short_ratio", "top_trader_position_ratio"},
+                 {"sum_taker_long_short_vol_ratio", "taker_long_short_ratio"}},
      .layout = kMetricsLayout,
      .is_daily = true},
 };
@@ -166,9 +166,7 @@ Status fold_prices(const ArchiveFile& file, Fold& fold) {
 Status fold_values(const ArchiveFile& file, Fold& fold) {
     const ArchiveKind& kind = *file.kind;
     Names names = {kind.time};
-    for (const Value& value : kind.values) {
-        if (!value.name.empty()) names.push_back(value.name);
-    }
+    for (const ColumnSource& source : kind.columns) names.push_back(source.name);
     const auto parse_time = kind.is_daily ? parse_date_time : parse_count;
     return each_record(file, names, [&](const Names& fields) -> Status {
         const auto time = read_field(file, names[0], fields[0], parse_time);
@@ -177,7 +175,7 @@ Status fold_values(const ArchiveFile& file, Fold& fold) {
             if (fields[i].empty()) continue;
             const auto real = read_field(file, names[i], fields[i], parse_real);
             if (!real) return std::unexpected(real.error());
-            fold.add(*time, kind.values[i - 1].column, *real, kind.keep);
+            fold.add(*time, kind.columns.begin()[i - 1].column, *real, kind.keep);
         }
         return {};
     });

@@ -11,7 +11,7 @@ namespace torvex {
 struct ArchiveKind {
     std::string_view folder;
     std::string_view time;                     // the name of a row's time
-    Values values;                             // and of its further values
+    ColumnSources columns;                     // and of its further values
     std::span<const std::string_view> layout;  // the names of the columns, where the text has no line with them
     bool has_interval = false;                 // there are files for each cadence
     bool has_prices = false;

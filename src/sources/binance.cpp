@@ -18,17 +18,17 @@ struct Coin {
     }
 };
 
-Result<Row> read_bar(const Json& json) {
+Result<BarRow> read_bar(const Json& json) {
     const auto kline = read_kline(json, "kline");
     if (!kline) return std::unexpected(kline.error());
     const auto prices = read_kline_prices(*kline, "kline ");
     if (!prices) return std::unexpected(prices.error());
     const std::span<const Json> row = kline->row;
     const bool has_trades = row.size() > 8 && !row[8].text();  // a count, and never the text of one
-    return Row{kline->time,
-               *prices,
-               {real_or_missing(row, 7), has_trades ? real_or_missing(row, 8) : kMissing,
-                real_or_missing(row, 9), real_or_missing(row, 10)}};
+    return BarRow{kline->time,
+                  *prices,
+                  {real_or_missing(row, 7), has_trades ? real_or_missing(row, 8) : kMissing,
+                   real_or_missing(row, 9), real_or_missing(row, 10)}};
 }
 
 }  // namespace
@@ -37,7 +37,7 @@ Result<Series> Binance::bars(const Wanted& wanted, http::Transfers& transfers) c
     const auto interval = find_kline_word(wanted.interval);
     if (!interval) return std::unexpected(interval.error());
 
-    std::vector<Row> rows;
+    std::vector<BarRow> rows;
     Pages pages{wanted.since, wanted.until.value_or(std::numeric_limits<std::int64_t>::max()), kBarsAtOnce};
     for (http::Pause pause{}; pages.has_next(); pause = kPause) {
         http::Request request{address("/api/v3/klines"),
@@ -52,7 +52,7 @@ Result<Series> Binance::bars(const Wanted& wanted, http::Transfers& transfers) c
 
         std::int64_t latest = std::numeric_limits<std::int64_t>::min();
         for (const Json& kline : *page) {
-            const Result<Row> row = read_bar(kline);
+            const Result<BarRow> row = read_bar(kline);
             if (!row) return std::unexpected(row.error());
             rows.push_back(*row);
             latest = std::max(latest, row->time);

@@ -25,16 +25,29 @@ inline constexpr std::string_view kBinanceColumns[] = {"quote_volume",
                                                        "taker_long_short_ratio"};
 inline constexpr std::span kSpotColumns = std::span(kBinanceColumns).first<4>();
 
-// What a value is called where it comes from, and the column that it belongs to.
-struct Value {
+// What a value is called where it comes from, and the column that it goes to.
+struct ColumnSource {
     std::string_view name;
-    std::size_t column;
+    std::size_t column = 0;
 
-    constexpr Value() : Value("", kBinanceColumns[0]) {}
-    constexpr Value(std::string_view name, std::string_view column)
+    constexpr ColumnSource() = default;
+    constexpr ColumnSource(std::string_view name, std::string_view column)
         : name(name), column(std::ranges::find(kBinanceColumns, column) - kBinanceColumns) {}
 };
-using Values = std::array<Value, 6>;  // the last ones may be empty
+
+// The further values of a row: a list that tables can hold.
+class ColumnSources {
+public:
+    constexpr ColumnSources(std::initializer_list<ColumnSource> sources) : count_(sources.size()) {
+        std::ranges::copy(sources, sources_.begin());
+    }
+    constexpr const ColumnSource* begin() const { return sources_.data(); }
+    constexpr const ColumnSource* end() const { return sources_.data() + count_; }
+
+private:
+    std::array<ColumnSource, 6> sources_;
+    std::size_t count_;
+};
 
 // Bars come as lists, whose elements are these.
 inline constexpr std::array<std::string_view, 12> kKlineLayout = {"open_time",
@@ -49,10 +62,11 @@ inline constexpr std::array<std::string_view, 12> kKlineLayout = {"open_time",
                                                                   "taker_buy_volume",
                                                                   "taker_buy_quote_volume",
                                                                   "ignore"};
-inline constexpr Values kKlineValues = {Value("quote_volume", "quote_volume"), Value("count", "n_trades"),
-                                        Value("taker_buy_volume", "taker_buy_base_volume"),
-                                        Value("taker_buy_quote_volume", "taker_buy_quote_volume")};
-inline constexpr Values kPremiumValues = {Value("close", "premium_index")};
+inline constexpr ColumnSources kKlineColumns = {{"quote_volume", "quote_volume"},
+                                                {"count", "n_trades"},
+                                                {"taker_buy_volume", "taker_buy_base_volume"},
+                                                {"taker_buy_quote_volume", "taker_buy_quote_volume"}};
+inline constexpr ColumnSources kPremiumColumns = {{"close", "premium_index"}};
 
 // The cadences of both markets.
 Result<std::string> find_kline_word(Frequency interval);

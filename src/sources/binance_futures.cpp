@@ -13,47 +13,23 @@ struct Feed {
     std::size_t rows_at_once;
     std::string_view cadence;  // what the cadence is called: bars have an "interval", statistics a "period"
     std::string_view time;     // the name of a row's time; rows that are lists have it first
-    Values values;
+    ColumnSources columns;
     bool has_prices = false;
     bool is_stamped_at_end = false;  // with the time at which a period ends, not that at which it begins
 };
+constexpr Feed statistics(std::string_view path, ColumnSources columns, bool is_stamped_at_end = true) {
+    return {path, 500, "period", "timestamp", columns, false, is_stamped_at_end};
+}
 constexpr Feed kFeeds[] = {
-    {"/fapi/v1/klines", 1500, "interval", "", kKlineValues, true},
-    {"/fapi/v1/premiumIndexKlines", 1500, "interval", "", kPremiumValues},
-    {"/fapi/v1/fundingRate", 1000, "", "fundingTime", {Value("fundingRate", "funding_rate")}},
-    {"/futures/data/openInterestHist",
-     500,
-     "period",
-     "timestamp",
-     {Value("sumOpenInterest", "open_interest"), Value("sumOpenInterestValue", "open_interest_value")},
-     false,
-     true},
-    {"/futures/data/globalLongShortAccountRatio",
-     500,
-     "period",
-     "timestamp",
-     {Value("longShortRatio", "long_short_ratio")},
-     false,
-     true},
-    {"/futures/data/topLongShortAccountRatio",
-     500,
-     "period",
-     "timestamp",
-     {Value("longShortRatio", "top_trader_account_ratio")},
-     false,
-     true},
-    {"/futures/data/topLongShortPositionRatio",
-     500,
-     "period",
-     "timestamp",
-     {Value("longShortRatio", "top_trader_position_ratio")},
-     false,
-     true},
-    {"/futures/data/takerlongshortRatio",
-     500,
-     "period",
-     "timestamp",
-     {Value("buySellRatio", "taker_long_short_ratio")}},
+    {"/fapi/v1/klines", 1500, "interval", "", kKlineColumns, true},
+    {"/fapi/v1/premiumIndexKlines", 1500, "interval", "", kPremiumColumns},
+    {"/fapi/v1/fundingRate", 1000, "", "fundingTime", {{"fundingRate", "funding_rate"}}},
+    statistics("/futures/data/openInterestHist",
+               {{"sumOpenInterest", "open_interest"}, {"sumOpenInterestValue", "open_interest_value"}}),
+    statistics("/futures/data/globalLongShortAccountRatio", {{"longShortRatio", "long_short_ratio"}}),
+    statistics("/futures/data/topLongShortAccountRatio", {{"longShortRatio", "top_trader_account_ratio"}}),
+    statistics("/futures/data/topLongShortPositionRatio", {{"longShortRatio", "top_trader_position_ratio"}}),
+    statistics("/futures/data/takerlongshortRatio", {{"buySellRatio", "taker_long_short_ratio"}}, false),
 };
 
 // Statistics come in periods of their own: the longest that is no longer than a bar, or else the shortest.
@@ -188,9 +164,9 @@ Result<std::int64_t> FeedReader::take_row(const Json& row, Fold& fold) const {
     const std::int64_t opened =
         feed_.is_stamped_at_end ? std::max(*time, asked_.since) - asked_.period.milliseconds : *time;
     const auto keep = feed_.cadence.empty() ? Fold::Keep::sum : Fold::Keep::last;
-    for (const Value& value : feed_.values) {
-        const Result<double> read = read_real(find_value(row, value.name), "", "");
-        if (read) fold.add(opened, value.column, *read, keep);
+    for (const auto& [name, column] : feed_.columns) {
+        const Result<double> value = read_real(find_value(row, name), "", "");
+        if (value) fold.add(opened, column, *value, keep);
     }
     return time;
 }

@@ -73,13 +73,13 @@ std::unexpected<Refusal> refuse_answer(const http::Response& response) {
     return refuse_symbol(body.message.value_or(body.error.value_or(response.body)));
 }
 
-Result<Row> read_bar(const CandleRow& row) {
+Result<BarRow> read_bar(const CandleRow& row) {
     const Result<std::int64_t> start = read_time(row.start, "candle ", "start");
     if (!start) return std::unexpected(start.error());
     const auto bar = read_reals({{row.open, row.high, row.low, row.close, row.volume}}, "candle ", kBarNames);
     if (!bar) return std::unexpected(bar.error());
     const auto [open, high, low, close, volume] = *bar;
-    return Row{to_milliseconds(*start), {open, high, low, close, volume}};
+    return BarRow{to_milliseconds(*start), {open, high, low, close, volume}};
 }
 
 }  // namespace
@@ -92,7 +92,7 @@ Result<Series> Coinbase::bars(const Wanted& wanted, http::Transfers& transfers) 
                        until = to_seconds(wanted.until.value_or(now_in_milliseconds())),
                        at_once = kBarsAtOnce * static_cast<std::int64_t>(wanted.interval.seconds());
 
-    std::vector<Row> rows;
+    std::vector<BarRow> rows;
     for (std::int64_t start = since; start < until; start += at_once) {
         const http::Request request{address(kProducts) + "/" + http::path_segment(wanted.symbol) + "/candles",
                                     {{"start", std::to_string(start)},
@@ -103,13 +103,14 @@ Result<Series> Coinbase::bars(const Wanted& wanted, http::Transfers& transfers) 
                                               "candle JSON", refuse_answer);
         if (!page) return std::unexpected(page.error());
         for (const CandleRow& candle : page->candles) {
-            const Result<Row> row = read_bar(candle);
+            const Result<BarRow> row = read_bar(candle);
             if (!row) return std::unexpected(row.error());
             if (to_seconds(row->time) >= since && to_seconds(row->time) < until) rows.push_back(*row);
         }
     }
-    std::ranges::stable_sort(rows, {}, &Row::time);
-    const auto repeated = std::ranges::unique(rows, {}, &Row::time);  // a bar between two spans comes with both
+    std::ranges::stable_sort(rows, {}, &BarRow::time);
+    const auto repeated =
+        std::ranges::unique(rows, {}, &BarRow::time);  // a bar between two spans comes with both
     rows.erase(repeated.begin(), repeated.end());
     return columns_of(rows, {});
 }

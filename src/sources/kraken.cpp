@@ -42,7 +42,7 @@ Result<Json> open_envelope(const Result<http::Response>& answer, std::string_vie
     return envelope->result;
 }
 
-Result<Row> read_bar(const Json& json) {
+Result<BarRow> read_bar(const Json& json) {
     static constexpr std::string_view names[] = {"open", "high", "low", "close", "vwap", "volume"};
     const auto row = read_row(json, "candle", 7);
     if (!row) return std::unexpected(row.error());
@@ -51,7 +51,7 @@ Result<Row> read_bar(const Json& json) {
     const auto bar = read_reals(row->subspan(1), "candle ", names);
     if (!bar) return std::unexpected(bar.error());
     const auto [open, high, low, close, vwap, volume] = *bar;
-    return Row{to_milliseconds(*time), {open, high, low, close, volume}, {vwap, real_or_missing(*row, 7)}};
+    return BarRow{to_milliseconds(*time), {open, high, low, close, volume}, {vwap, real_or_missing(*row, 7)}};
 }
 
 // The bars stand under the pair's name, as the provider writes it, beside the time of the last bar that has ended.
@@ -81,14 +81,14 @@ Result<Series> Kraken::bars(const Wanted& wanted, http::Transfers& transfers) co
     std::int64_t last_ended = latest;
     if (load((*result)["last"], last_ended)) last_ended = to_milliseconds(last_ended);
 
-    std::vector<Row> rows;
+    std::vector<BarRow> rows;
     for (const Json& bar : *bars) {
-        const Result<Row> row = read_bar(bar);
+        const Result<BarRow> row = read_bar(bar);
         if (!row) return std::unexpected(row.error());
         const bool is_wanted = row->time >= wanted.since && row->time < wanted.until.value_or(latest);
         if (is_wanted && row->time <= last_ended) rows.push_back(*row);
     }
-    std::ranges::stable_sort(rows, {}, &Row::time);
+    std::ranges::stable_sort(rows, {}, &BarRow::time);
     return columns_of(rows, kColumns);
 }
 

@@ -51,7 +51,7 @@ Result<std::vector<T>> open_envelope(const Result<http::Response>& answer, std::
     return refuse_status(200, fill("OKX code {}: {}", code, msg));
 }
 
-Result<Row> read_bar(const Json& json) {
+Result<BarRow> read_bar(const Json& json) {
     const auto row = read_row(json, "candle", 6);
     if (!row) return std::unexpected(row.error());
     const auto time = read_time((*row)[0], "candle ", "ts");
@@ -59,7 +59,8 @@ Result<Row> read_bar(const Json& json) {
     const auto bar = read_reals(row->subspan(1), "candle ", kBarNames);
     if (!bar) return std::unexpected(bar.error());
     const auto [open, high, low, close, volume] = *bar;
-    return Row{*time, {open, high, low, close, volume}, {real_or_missing(*row, 6), real_or_missing(*row, 7)}};
+    return BarRow{
+        *time, {open, high, low, close, volume}, {real_or_missing(*row, 6), real_or_missing(*row, 7)}};
 }
 
 }  // namespace
@@ -70,7 +71,7 @@ Result<Series> Okx::bars(const Wanted& wanted, http::Transfers& transfers) const
     if (!bar) return std::unexpected(bar.error());
     const std::int64_t until = wanted.until.value_or(std::numeric_limits<std::int64_t>::max());
 
-    std::vector<Row> rows;
+    std::vector<BarRow> rows;
     std::optional<std::int64_t> before = wanted.until;
     for (http::Pause pause{};; pause = kPause) {
         http::Request request{
@@ -82,7 +83,7 @@ Result<Series> Okx::bars(const Wanted& wanted, http::Transfers& transfers) const
 
         std::int64_t earliest = std::numeric_limits<std::int64_t>::max();
         for (const Json& candle : *page) {
-            const Result<Row> row = read_bar(candle);
+            const Result<BarRow> row = read_bar(candle);
             if (!row) return std::unexpected(row.error());
             earliest = std::min(earliest, row->time);
             if (row->time >= wanted.since && row->time < until) rows.push_back(*row);
@@ -91,7 +92,7 @@ Result<Series> Okx::bars(const Wanted& wanted, http::Transfers& transfers) const
         if (page->size() < kBarsAtOnce || earliest <= wanted.since || is_stuck) break;
         before = earliest;
     }
-    std::ranges::stable_sort(rows, {}, &Row::time);
+    std::ranges::stable_sort(rows, {}, &BarRow::time);
     return columns_of(rows, kColumns);
 }
 

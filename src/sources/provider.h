@@ -17,13 +17,12 @@ struct Provider {
     // The symbols that can be asked for now, sorted.
     virtual Result<std::vector<std::string>> tickers(http::Transfers& transfers) const = 0;
 
-    // The address of one of its services.
-    std::string address(std::string_view path) const { return join_address(base_url, path); }
-    static std::string join_address(std::string_view base, std::string_view path) {
-        return std::string(base.substr(0, base.find_last_not_of('/') + 1)).append(path);
+    // The address of one of its services. Slashes at the end of the base do not matter.
+    std::string address(std::string_view path) const {
+        return base_url.substr(0, base_url.find_last_not_of('/') + 1).append(path);
     }
 
-    std::string base_url;  // slashes at its end do not matter
+    std::string base_url;
     http::Client client;
 };
 

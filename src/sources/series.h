@@ -24,13 +24,13 @@ struct Series {
 };
 
 // A bar as it is read from one row of an answer, with the provider's further values.
-struct Row {
+struct BarRow {
     std::int64_t time;
     Candle candle;
     std::array<double, 4> further = {};
 };
 
 // The columns of rows: `names` says what the first of the further values are.
-Series columns_of(std::span<const Row> rows, std::span<const std::string_view> names);
+Series columns_of(std::span<const BarRow> rows, std::span<const std::string_view> names);
 
 }  // namespace torvex

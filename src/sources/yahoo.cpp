@@ -112,14 +112,14 @@ Result<Series> read_bars(const ChartResult& chart, bool is_adjusted) {
     }
 
     const Values closes = indicators.adjclose.empty() ? Values() : indicators.adjclose.front().adjclose;
-    std::vector<Row> rows;
+    std::vector<BarRow> rows;
     for (std::size_t i = 0; i < count; ++i) {
         if (!open[i] || !high[i] || !low[i] || !close[i] || !volume[i]) continue;
         const Candle raw{*open[i], *high[i], *low[i], *close[i], *volume[i]};
         const double adjusted_close = i < closes.size() ? closes[i].value_or(kMissing) : kMissing;
         const std::int64_t time = to_milliseconds(times[i]);
-        rows.push_back(is_adjusted ? Row{time, adjusted(raw, adjusted_close), {raw.close}}
-                                   : Row{time, raw, {adjusted_close}});
+        rows.push_back(is_adjusted ? BarRow{time, adjusted(raw, adjusted_close), {raw.close}}
+                                   : BarRow{time, raw, {adjusted_close}});
     }
     return columns_of(rows, further_columns(is_adjusted));
 }

@@ -190,8 +190,9 @@ def test_a_key_does_not_follow_to_another_server():
             assert CoinGecko(base_url=server.url, api_key="secret").tickers() == []
     assert [request.headers["x-cg-demo-api-key"] for request in server.requests] == ["secret", "secret"]
     assert other.targets() == ["/there?a=b"] and "x-cg-demo-api-key" not in other.requests[0].headers
-    with Server(lambda request: (302, b"", {"Location": "file:///etc/passwd"})) as server:
-        with raises(FetchError, "network error: the address is no http"):
+    # Nobody listens at the other server any more.
+    for where, message in [("file:///etc/passwd", "the address is no http"), (other.url, "Failed to connect")]:
+        with Server(lambda request: (302, b"", {"Location": where})) as server, raises(FetchError, f"network error: {message}"):
             Binance(server.url).tickers()
 
 

@@ -31,7 +31,7 @@ def futures(request):
     query = request.query
     first, last, limit = (int(query[key]) for key in ("startTime", "endTime", "limit"))
     if request.path == "/fapi/v1/klines":
-        return [[time, *text(prices(time)), 0, "7.5", "42", "3"] for time in hours(first, last)[:limit]]
+        return [[time, *text(prices(time)), 0, "7.5", "42", "3", None, 0, 1, 2] for time in hours(first, last)[:limit]]
     if request.path == "/fapi/v1/premiumIndexKlines":
         return [[time, 0, 0, 0, str((time - JANUARY) / HOUR), 0] for time in hours(first, last)[:limit]]
     if request.path == "/fapi/v1/fundingRate":
@@ -223,6 +223,25 @@ def test_names_in_the_archive():
             with raises(FetchError, f"unsupported interval: {shown}"):
                 BinanceVision(market, base_url=server.url).fetch("X", interval, output="dict")
         assert len(server.requests) == 1
+
+
+def test_forms_of_zip_archives(monkeypatch):
+    body = zipped(klines([JANUARY]))
+    with monkeypatch.context() as patched:
+        patched.setattr(zipfile, "ZIP64_LIMIT", 0)  # from here on numbers are written as in a large archive
+        patched.setattr(zipfile, "ZIP_FILECOUNT_LIMIT", 0)
+        large = zipped(klines([JANUARY]))
+    assert large.count(b"PK\6\6") == 1
+    with zipfile.ZipFile(commented := io.BytesIO(body), "a") as file:
+        file.comment = b"PK\5\6 is no end"
+    for form in (body, large, commented.getvalue()):
+        assert fetch(spot_archive, lambda request: form, "1h", "2024-01-01", "2024-01-02")[0]["close"] == [prices(JANUARY)[3]]
+
+    at = body.index(b"PK\1\2") + 24  # where the directory tells the size
+    for size, message in [(2**30 + 1, "it is longer than 1 GiB"), (5, "its data is damaged"), (2**30, "its data is damaged")]:
+        changed = body[:at] + size.to_bytes(4, "little") + body[at + 4 :]
+        with raises(FetchError, f"decompressing zip entry: {message}"):
+            fetch(spot_archive, lambda request: changed, "1h", "2024-01-01", "2024-01-02")
 
 
 def test_eight_files_at_a_time():
