@@ -7,9 +7,10 @@
 namespace torvex::http {
 
 struct Settings {
-    std::chrono::seconds connecting{10};  // at most, from looking up the name to the end of TLS's greetings
-    std::chrono::seconds silence{
-        30};  // at most, while an answer is due; the whole may take as long as it needs
+    // From looking up the name to the end of TLS's greetings.
+    std::chrono::seconds connecting{10};
+    // While an answer is due. The whole may take as long as it needs.
+    std::chrono::seconds silence{30};
     bool only_http_1 = false;
 };
 

@@ -17,8 +17,10 @@ struct Header {
 };
 
 struct Request {
-    std::string address;                                          // http or https, without a query
-    std::vector<std::pair<std::string, std::string>> query = {};  // sent in this order
+    // http or https, without the query.
+    std::string address;
+    // Sent in this order.
+    std::vector<std::pair<std::string, std::string>> query = {};
     std::vector<Header> headers = {};
 
     std::string url() const;
@@ -28,9 +30,10 @@ struct Response {
     int status = 0;
     std::vector<Header> headers = {};
     std::string body = {};
-    std::string url = {};  // where it came from, after redirects, without a user's name and password
-    std::string broken =
-        {};  // what went wrong while the body came, if it did not come whole: then there is none
+    // Why there is no body, where it broke off.
+    std::string broken = {};
+    // Where it came from after redirects, without a user's name and password.
+    std::string url = {};
 
     bool is_success() const { return status >= 200 && status < 300; }
 

@@ -50,7 +50,7 @@ Result<Response> Transfers::get(Request request, Pause pause) {
 bool Transfers::should_stop() {
     const auto now = Clock::now();
     if (!is_stopped_ && now >= next_look_) {
-        is_stopped_ = ask_();
+        is_stopped_ = ask_ && ask_();
         next_look_ = now + kBetweenLooks;
     }
     return is_stopped_;

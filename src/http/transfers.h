@@ -27,8 +27,7 @@ public:
     };
 
     // `should_stop` is asked every 100 ms. Once it says yes, every answer is a refusal.
-    explicit Transfers(
-        Client client, std::function<bool()> should_stop = [] { return false; });
+    explicit Transfers(Client client, std::function<bool()> should_stop = {});
     Transfers(const Transfers&) = delete;
     ~Transfers();
 

@@ -2,6 +2,7 @@
 // carry the whole text that a user sees.
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 #include "base/records.h"
@@ -45,6 +46,17 @@ Result<T> read_document(const Result<http::Response>& answer, std::string_view n
     std::optional<T> document = read_body<T>(*answer);
     if (!document) return refuse_document(name, *answer);
     return std::move(*document);
+}
+
+// The symbols of a listing, sorted: each of its entries tells its own, or null if that is not traded.
+template <class Entry>
+std::vector<std::string> traded_symbols(const std::vector<Entry>& entries) {
+    std::vector<std::string> symbols;
+    for (const Entry& entry : entries) {
+        if (const std::string* symbol = entry.traded_symbol()) symbols.push_back(*symbol);
+    }
+    std::ranges::sort(symbols);
+    return symbols;
 }
 
 // --- rows -------------------------------------------------------------------------------------------------

@@ -95,39 +95,6 @@ Status each_record(const ArchiveFile& file, const Names& wanted, Take take) {
     }
 }
 
-// 2023-01-01 00:05:00, UTC.
-Result<std::int64_t> parse_date_time(std::string_view text) {
-    struct Part {
-        std::string_view name;
-        std::size_t digits;
-        unsigned least, most;
-        std::string_view before;
-    };
-    static constexpr Part parts[] = {{"year", 4, 0, 9999, ""},  {"month", 2, 1, 12, "-"},
-                                     {"day", 2, 1, 31, "-"},    {"hour", 2, 0, 23, " "},
-                                     {"minute", 2, 0, 59, ":"}, {"second", 2, 0, 59, ":"}};
-    std::array<unsigned, std::size(parts)> numbers;
-    for (std::size_t i = 0; i < numbers.size(); ++i) {
-        const auto& [name, digits, least, most, before] = parts[i];
-        if (!text.starts_with(before)) return refuse("a character literal was not valid");
-        const std::string_view written = text.substr(before.size(), digits);
-        const auto number = parse_integer<std::uint32_t>(written);
-        const bool is_whole = number && written.size() == digits && written[0] != '+';
-        if (!is_whole || *number < least || *number > most) {
-            return refuse(fill("the '{}' component could not be parsed", name));
-        }
-        numbers[i] = *number;
-        text.remove_prefix(before.size() + digits);
-    }
-    if (!text.empty()) return refuse("unexpected trailing characters; the end of input was expected");
-    const auto [year, month, day, hour, minute, second] = numbers;
-    const std::chrono::year_month_day date(std::chrono::year(static_cast<int>(year)), std::chrono::month(month),
-                                           std::chrono::day(day));
-    if (!date.ok()) return refuse("day was not in range");
-    const std::int64_t days = std::chrono::sys_days(date).time_since_epoch().count();
-    return (((days * 24 + hour) * 60 + minute) * 60 + second) * 1000;
-}
-
 // Newer files count microseconds, which are told by how many they are.
 std::int64_t in_milliseconds(std::int64_t time) {
     constexpr std::int64_t latest = 99'999'999'999'999;

@@ -10,7 +10,7 @@ constexpr http::Pause kPause{100};
 struct Coin {
     std::string symbol, status;
 
-    bool is_traded() const { return status == "TRADING"; }
+    const std::string* traded_symbol() const { return status == "TRADING" ? &symbol : nullptr; }
 
     static constexpr const char* name = "struct ExchangeSymbol";
     static constexpr auto fields() {

@@ -96,7 +96,7 @@ struct Pages {
     }
 };
 
-// The listing of a market, whose entries know whether they are traded.
+// The listing of a market.
 template <class Entry>
 struct ExchangeInfo {
     std::vector<Entry> symbols;
@@ -109,12 +109,7 @@ Result<std::vector<std::string>> list_symbols(std::string address, http::Transfe
     const auto listed = read_document<ExchangeInfo<Entry>>(transfers.get({std::move(address)}),
                                                            "exchangeInfo JSON", refuse_binance_response);
     if (!listed) return std::unexpected(listed.error());
-    std::vector<std::string> names;
-    for (const Entry& entry : listed->symbols) {
-        if (entry.is_traded()) names.push_back(entry.symbol);
-    }
-    std::ranges::sort(names);
-    return names;
+    return traded_symbols(listed->symbols);
 }
 
 }  // namespace torvex

@@ -58,7 +58,9 @@ const Json& find_value(const Json& row, std::string_view name) {
 struct Contract {
     std::string symbol, status, contractType;
 
-    bool is_traded() const { return status == "TRADING" && contractType == "PERPETUAL"; }
+    const std::string* traded_symbol() const {
+        return status == "TRADING" && contractType == "PERPETUAL" ? &symbol : nullptr;
+    }
 
     static constexpr const char* name = "struct ExchangeSymbol";
     static constexpr auto fields() {

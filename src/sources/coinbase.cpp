@@ -38,8 +38,9 @@ struct Product {
     bool trading_disabled = false;
     std::optional<std::string> status;
 
-    bool is_traded() const {
-        return status == "online" && !trading_disabled && product_type.value_or("SPOT") == "SPOT";
+    const std::string* traded_symbol() const {
+        const bool is_spot = product_type.value_or("SPOT") == "SPOT";
+        return status == "online" && !trading_disabled && is_spot ? &product_id : nullptr;
     }
 
     static constexpr const char* name = "struct Product";
@@ -119,12 +120,7 @@ Result<std::vector<std::string>> Coinbase::tickers(http::Transfers& transfers) c
     const auto listed =
         read_document<Products>(transfers.get({address(kProducts)}), "products JSON", refuse_answer);
     if (!listed) return std::unexpected(listed.error());
-    std::vector<std::string> names;
-    for (const Product& product : listed->products) {
-        if (product.is_traded()) names.push_back(product.product_id);
-    }
-    std::ranges::sort(names);
-    return names;
+    return traded_symbols(listed->products);
 }
 
 }  // namespace torvex

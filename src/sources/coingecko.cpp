@@ -33,6 +33,8 @@ struct MarketChart {
 struct Coin {
     std::string id;
 
+    const std::string* traded_symbol() const { return &id; }
+
     static constexpr const char* name = "struct CoinListEntry";
     static constexpr auto fields() { return std::tuple{state("id", &Coin::id)}; }
 };
@@ -123,10 +125,7 @@ Result<std::vector<std::string>> CoinGecko::tickers(http::Transfers& transfers) 
         read_document<std::vector<Coin>>(transfers.get({address("/api/v3/coins/list"), {}, headers_of(*this)}),
                                          "coins/list JSON", refuse_answer);
     if (!listed) return std::unexpected(listed.error());
-    std::vector<std::string> names;
-    for (const Coin& coin : *listed) names.push_back(coin.id);
-    std::ranges::sort(names);
-    return names;
+    return traded_symbols(*listed);
 }
 
 }  // namespace torvex

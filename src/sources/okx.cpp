@@ -34,6 +34,8 @@ struct Envelope {
 struct Instrument {
     std::string instId, state;
 
+    const std::string* traded_symbol() const { return state == "live" ? &instId : nullptr; }
+
     static constexpr const char* name = "struct Instrument";
     static constexpr auto fields() {
         return std::tuple{torvex::state("instId", &Instrument::instId), defaulted("state", &Instrument::state)};
@@ -100,12 +102,7 @@ Result<std::vector<std::string>> Okx::tickers(http::Transfers& transfers) const 
     const auto listed = open_envelope<Instrument>(
         transfers.get({address("/api/v5/public/instruments"), {{"instType", "SPOT"}}}), "instruments JSON");
     if (!listed) return std::unexpected(listed.error());
-    std::vector<std::string> names;
-    for (const Instrument& instrument : *listed) {
-        if (instrument.state == "live") names.push_back(instrument.instId);
-    }
-    std::ranges::sort(names);
-    return names;
+    return traded_symbols(*listed);
 }
 
 }  // namespace torvex

@@ -1,9 +1,12 @@
 #include "sources/times.h"
 
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <limits>
 
+#include "base/numbers.h"
+#include "base/text.h"
 #include "market/time.h"
 
 namespace torvex {
@@ -48,6 +51,38 @@ std::int64_t bar_start(std::int64_t milliseconds, Frequency interval) {
         return std::chrono::milliseconds(first.time_since_epoch()).count();
     }
     return rounded_down(milliseconds, static_cast<std::int64_t>(interval.seconds()) * 1000);
+}
+
+Result<std::int64_t> parse_date_time(std::string_view text) {
+    struct Part {
+        std::string_view name;
+        std::size_t digits;
+        unsigned least, most;
+        std::string_view before;
+    };
+    static constexpr Part parts[] = {{"year", 4, 0, 9999, ""},  {"month", 2, 1, 12, "-"},
+                                     {"day", 2, 1, 31, "-"},    {"hour", 2, 0, 23, " "},
+                                     {"minute", 2, 0, 59, ":"}, {"second", 2, 0, 59, ":"}};
+    std::array<unsigned, std::size(parts)> numbers;
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+        const auto& [name, digits, least, most, before] = parts[i];
+        if (!text.starts_with(before)) return refuse("a character literal was not valid");
+        const std::string_view written = text.substr(before.size(), digits);
+        const auto number = parse_integer<std::uint32_t>(written);
+        const bool is_whole = number && written.size() == digits && written[0] != '+';
+        if (!is_whole || *number < least || *number > most) {
+            return refuse(fill("the '{}' component could not be parsed", name));
+        }
+        numbers[i] = *number;
+        text.remove_prefix(before.size() + digits);
+    }
+    if (!text.empty()) return refuse("unexpected trailing characters; the end of input was expected");
+    const auto [year, month, day, hour, minute, second] = numbers;
+    const std::chrono::year_month_day date(std::chrono::year(static_cast<int>(year)), std::chrono::month(month),
+                                           std::chrono::day(day));
+    if (!date.ok()) return refuse("day was not in range");
+    const std::int64_t days = std::chrono::sys_days(date).time_since_epoch().count();
+    return (((days * 24 + hour) * 60 + minute) * 60 + second) * 1000;
 }
 
 }  // namespace torvex

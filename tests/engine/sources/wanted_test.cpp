@@ -49,6 +49,19 @@ TEST(Dates, AreDaysOfTheCalendarOrCountedFromToday) {
     }
 }
 
+TEST(DateTimes, AreReadPartByPart) {
+    EXPECT_EQ(parse_date_time("2023-01-01 00:05:00"), 1'672'531'500'000);
+    const std::pair<const char*, const char*> refused[] = {
+        {"2023-01-01T00:05:00", "a character literal was not valid"},
+        {"2023-01-01", "a character literal was not valid"},
+        {"2023-13-01 00:00:00", "the 'month' component could not be parsed"},
+        {"23-01-01 00:00:00", "the 'year' component could not be parsed"},
+        {"2023-01-01 00:00:0", "the 'second' component could not be parsed"},
+        {"2023-02-30 00:00:00", "day was not in range"},
+        {"2023-01-01 00:05:00 ", "unexpected trailing characters; the end of input was expected"}};
+    for (const auto& [text, reason] : refused) EXPECT_EQ(parse_date_time(text).error().text(), reason) << text;
+}
+
 std::int64_t at(std::chrono::year_month_day day, int hour = 0) {
     return std::chrono::milliseconds(sys_days(day).time_since_epoch() + std::chrono::hours(hour)).count();
 }
