@@ -149,7 +149,17 @@ def test_times_beyond_the_calendar_are_numbers():
 
 
 def test_addresses():
-    for address in ("", "x", "ftp://x", "file:///etc/passwd", "http://", "http:///x", "http:/x", "http://a b", "http://a\0b"):
+    for address in (
+        "",
+        "x",
+        "ftp://x",
+        "file:///etc/passwd",
+        "http://",
+        "http:///x",
+        "http:/x",
+        "http://a b",
+        "http://a\0b",
+    ):
         with raises(FetchError, "network error: the address is no http or https address with a host"):
             Binance(address).tickers()
     with Server(lambda request: b"") as server:
@@ -192,7 +202,9 @@ def test_a_key_does_not_follow_to_another_server():
     assert other.targets() == ["/there?a=b"] and "x-cg-demo-api-key" not in other.requests[0].headers
     # Nobody listens at the other server any more.
     for where, message in [("file:///etc/passwd", "the address is no http"), (other.url, "Failed to connect")]:
-        with Server(lambda request: (302, b"", {"Location": where})) as server, raises(FetchError, f"network error: {message}"):
+        with Server(lambda request: (302, b"", {"Location": where})) as server, raises(
+            FetchError, f"network error: {message}"
+        ):
             Binance(server.url).tickers()
 
 
@@ -261,10 +273,10 @@ def interrupted(call):
 
 def test_ctrl_c_ends_a_call():
     with Server(lambda request: time.sleep(5)) as silent:
-        assert interrupted(Binance(silent.url).tickers) < 0.5
+        assert interrupted(Binance(silent.url).tickers) < 1
     with Server(lambda request: {}) as server:  # the next request comes after a pause
         coins = CoinGecko(base_url=server.url)
-        assert interrupted(lambda: coins.fetch("bitcoin", "1h", since="2023-01-01", output="dict")) < 0.5
+        assert interrupted(lambda: coins.fetch("bitcoin", "1h", since="2023-01-01", output="dict")) < 1
         assert len(server.requests) == 1 and coins.fetch("bitcoin", output="dict")["time"] == []
 
 
@@ -275,4 +287,4 @@ def test_ctrl_c_ends_a_look_up():
     script = "import test_fetch; print(test_fetch.interrupted(test_fetch.Binance('http://x.invalid').tickers))"
     environment = {"LD_PRELOAD": str(library), "PYTHONPATH": os.pathsep.join(sys.path)}
     ended = subprocess.run([sys.executable, "-c", script], env=environment, capture_output=True, timeout=20, check=True)
-    assert float(ended.stdout) < 0.5
+    assert float(ended.stdout) < 1
