@@ -23,7 +23,8 @@ test: configure
 
 bench: module
 	cmake --build $(BUILD) --target engine_bench bench_runs
-	$(BUILD)/engine_bench; engine=$$?; $(RUN) bench/python/speed.py $(BUILD)/bench_runs.so && exit $$engine
+	$(BUILD)/engine_bench; engine=$$?; $(RUN) bench/python/archive.py; archive=$$?; \
+	$(RUN) bench/python/speed.py $(BUILD)/bench_runs.so && exit $$((engine + archive))
 
 module: configure
 	cmake --build $(BUILD) --target torvex

@@ -7,38 +7,15 @@ import ctypes
 import math
 import re
 import sys
-import time
 
 import numpy
 import pandas
+import ratio
 import torvex
+from ratio import compare
 
 ROWS = 1_000_000
 CALLS = 100_000
-
-over_the_limit = 0
-
-
-def report(name, limit, ours, peer, unit):
-    """Prints how many times as much `ours` is as `peer`, and whether that stays within the limit."""
-    global over_the_limit
-    ratio = ours / peer
-    over_the_limit += ratio > limit
-    mark = " OVER" if ratio > limit else "     "
-    print(f"{name:44} {ratio:7.2f}  (at most {limit:5.2f}){mark}  {ours:8.2f} {unit} against {peer:8.2f}", flush=True)
-
-
-def compare(name, limit, count, ours, peer):
-    """`count` is the number of items that one call works through."""
-
-    def nanoseconds(work):
-        start = time.process_time_ns()
-        work()
-        return (time.process_time_ns() - start) / count
-
-    # Time on processors, and the fastest of several turns: other processes may use the machine meanwhile.
-    turns = [(nanoseconds(ours), nanoseconds(peer)) for _ in range(25)]
-    report(name, limit, *map(min, zip(*turns)), "ns")
 
 
 def random_walk(rows):
@@ -138,7 +115,7 @@ def memory():
             peak.write("5")  # starts the highest anew
         before = kilobytes("VmRSS")
         call(columns)
-        report(name, 1.02, (kilobytes("VmHWM") - before) / 1024, lines * 8 * ROWS * 8 / 2**20, "MB")
+        ratio.report(name, 1.02, (kilobytes("VmHWM") - before) / 1024, lines * 8 * ROWS * 8 / 2**20, "MB")
 
 
 if __name__ == "__main__":
@@ -155,4 +132,4 @@ if __name__ == "__main__":
     run_against_the_engine(columns, engine)
     print("how many times as much memory a call takes as its output")
     memory()
-    sys.exit(over_the_limit > 0)
+    sys.exit(ratio.over_the_limit > 0)

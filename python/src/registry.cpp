@@ -6,6 +6,7 @@
 #include "python/src/handles/handles.h"
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
+#include "python/src/sources/clients.h"
 #include "python/src/strategies/builders.h"
 #include "python/src/strategies/families.h"
 #include "python/src/wallet/account_classes.h"
@@ -46,6 +47,14 @@ constexpr RegisteredClass kClasses[] = {
     row<Fill>(),
     row<ChildFill>(),
     row<Attribution>(),
+    row<Binance>(),
+    row<Okx>(),
+    row<Kraken>(),
+    row<Coinbase>(),
+    row<Yahoo>(),
+    row<CoinGecko>(),
+    row<BinanceVision>(),
+    row<BinanceFutures>(),
     row<CostConfig>(),
     row<MonteCarloConfig>(),
 };
@@ -63,7 +72,7 @@ constexpr std::string_view kFunctionOrder =
     "is_weekend pick everything "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
-    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of evaluate_report "
+    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers evaluate_report "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 constexpr std::string_view kMetricOrder =
     "_rebuild_trade _rebuild_drawdown_segment per_bar_returns reconstruct_trades drawdown_segments mean_return "
@@ -95,7 +104,7 @@ constexpr Family kFamilies[] = {
     bar_functions,         channel_functions, calendar_functions,         logic_functions,
     bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
     selection_functions,   preset_functions,  metric_functions,           evaluation_functions,
-    rebuild_functions,
+    source_functions,      rebuild_functions,
 };
 constexpr Family kMetricFamilies[] = {return_functions, equity_functions, drawdown_functions, trade_functions};
 constexpr Family kResamplingFamilies[] = {resampling_functions};

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdio>
 
+#include "base/unicode.h"
+
 namespace torvex {
 namespace {
 
@@ -70,6 +72,9 @@ std::string debug(double value) { return marked_as_real(value, 1e-4); }
 std::string json(double value) { return marked_as_real(value, 1e-5); }
 
 std::string_view trimmed(std::string_view text) {
+    const auto is_plain = [](char character) { return character > ' ' && character < 0x7F; };
+    if (!text.empty() && is_plain(text.front()) && is_plain(text.back())) return text;
+
     static constexpr std::string_view spaces[] = {
         " ",      "\t",     "\n",     "\v",     "\f",     "\r",     "\u0085", "\u00A0", "\u1680",
         "\u2000", "\u2001", "\u2002", "\u2003", "\u2004", "\u2005", "\u2006", "\u2007", "\u2008",
@@ -84,29 +89,30 @@ std::string_view trimmed(std::string_view text) {
     return text;
 }
 
+std::string lower_case(std::string_view text) {
+    std::string lower(text);
+    for (char& letter : lower) {
+        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+    }
+    return lower;
+}
+
 std::string quoted(std::string_view text) {
+    static constexpr std::string_view escaped("\"\\\t\r\n\0", 6), letters = "\"\\trn0";
     std::string result = "\"";
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        const bool second_control_block =
-            byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
-        if (byte == '"' || byte == '\\') {
+    while (!text.empty()) {
+        const Character next = first_character(text).value_or(Character{U'?', 1});  // a stray byte stays
+        if (const auto known = escaped.find(text[0]); known != std::string_view::npos) {
             result += '\\';
-            result += text[i];
-        } else if (byte == '\t') {
-            result += "\\t";
-        } else if (byte == '\r') {
-            result += "\\r";
-        } else if (byte == '\n') {
-            result += "\\n";
-        } else if (byte < 0x20 || byte == 0x7F || second_control_block) {
-            const int code = second_control_block ? static_cast<unsigned char>(text[++i]) : byte;
-            char escape[16];
-            std::snprintf(escape, sizeof escape, "\\u{%x}", code);
-            result += escape;
+            result += letters[known];
+        } else if (is_visible(next.code)) {
+            result += text.substr(0, next.bytes);
         } else {
-            result += text[i];
+            char escape[16];
+            std::snprintf(escape, sizeof escape, "\\u{%x}", static_cast<unsigned>(next.code));
+            result += escape;
         }
+        text.remove_prefix(next.bytes);
     }
     return result + "\"";
 }

@@ -17,7 +17,10 @@ std::string json(double value);   // as in a JSON document: 1.0, 0.00001, 1e-6; 
 // The text without the white space around it, Unicode's included.
 std::string_view trimmed(std::string_view text);
 
-// A text between double quotes, with quotes, backslashes and control characters escaped.
+// The text with its ASCII capitals made small.
+std::string lower_case(std::string_view text);
+
+// A text between double quotes, with quotes, backslashes and whatever a reader would not see escaped.
 std::string quoted(std::string_view text);
 
 inline std::string shown(std::string_view text) { return std::string(text); }

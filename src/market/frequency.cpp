@@ -1,9 +1,8 @@
 #include "market/frequency.h"
 
 #include <algorithm>
-#include <charconv>
-#include <optional>
 
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace torvex {
@@ -23,13 +22,6 @@ bool is_letter(char character) {
     return byte >= 0x80 || (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
 }
 
-std::optional<std::uint32_t> count_in(std::string_view digits) {
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    std::uint32_t count = 0;
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), count);
-    return error == std::errc() && end == digits.data() + digits.size() ? std::optional(count) : std::nullopt;
-}
-
 }  // namespace
 
 Result<Frequency> Frequency::from_str(std::string_view text) {
@@ -38,7 +30,7 @@ Result<Frequency> Frequency::from_str(std::string_view text) {
     if (letter == token.end()) return refuse(fill("`{}`: expected `N<unit>` (unit m/h/d/w/M)", token));
 
     const std::string_view digits(token.begin(), letter), unit(letter, token.end());
-    const auto count = count_in(digits);
+    const auto count = parse_integer<std::uint32_t>(digits);
     if (!count) return refuse(fill("`{}`: `{}` is not a positive integer multiplier", token, digits));
     if (*count == 0) return refuse(fill("`{}`: multiplier must be > 0", token));
 

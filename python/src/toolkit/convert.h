@@ -133,6 +133,16 @@ Ref tuple_of(const Values&... values) {
     return Ref::owned(PyTuple_Pack(sizeof...(Values), to_python(values).get()...));
 }
 
+// A new list of what `make` makes for each position.
+template <class Make>
+Ref list_of(std::size_t size, Make make) {
+    Ref list = Ref::owned(PyList_New(static_cast<Py_ssize_t>(size)));
+    for (std::size_t i = 0; i < size; ++i) {
+        checked(PyList_SetItem(list.get(), static_cast<Py_ssize_t>(i), make(i).release()));
+    }
+    return list;
+}
+
 template <>
 struct To<Ref> {
     static Ref convert(const Ref& object) { return object; }
@@ -184,9 +194,7 @@ struct To<std::variant<Alternatives...>> {
 template <class T>
 struct To<std::vector<T>> {
     static Ref convert(const std::vector<T>& values) {
-        Ref list = Ref::owned(PyList_New(0));
-        for (const auto& value : values) checked(PyList_Append(list.get(), to_python(value).get()));
-        return list;
+        return list_of(values.size(), [&](std::size_t i) { return to_python(values[i]); });
     }
 };
 

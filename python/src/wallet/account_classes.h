@@ -29,9 +29,6 @@ struct From<Symbol> {
     static Symbol convert(PyObject* object) { return Symbol(text_of(object)); }
 };
 
-// The text with its ASCII capitals made small.
-std::string lower_case(std::string_view text);
-
 // A Candle, or a price that is the whole bar.
 Candle coerce_bar(PyObject* value);
 // "buy" or "long", "sell" or "short".

@@ -3,14 +3,6 @@
 
 namespace torvex::python {
 
-std::string lower_case(std::string_view text) {
-    std::string lower(text);
-    for (char& letter : lower) {
-        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
-    }
-    return lower;
-}
-
 Candle coerce_bar(PyObject* value) {
     if (is_instance<Candle>(value)) return *Shared<Candle>(value);
     const auto price = From<double>::convert(value);

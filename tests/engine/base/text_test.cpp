@@ -8,6 +8,9 @@
 #include <limits>
 #include <random>
 
+#include "base/numbers.h"
+#include "base/unicode.h"
+
 namespace torvex {
 namespace {
 
@@ -61,14 +64,51 @@ TEST(NumberTexts, AreTheShortestThatReadBackAsTheSameNumber) {
     }
 }
 
-TEST(Texts, AreQuotedWithTheirControlCharactersEscaped) {
+TEST(Texts, AreQuotedWithWhatNobodySeesEscaped) {
     EXPECT_EQ(quoted("a \"b\" \\ \t\r\n"), R"("a \"b\" \\ \t\r\n")");
-    EXPECT_EQ(quoted(std::string_view("\0\x1f\x7f\u0085é", 7)), "\"\\u{0}\\u{1f}\\u{7f}\\u{85}é\"");
+    EXPECT_EQ(quoted(std::string_view("\0\x1f\x7f\u0085é", 7)), R"("\0\u{1f}\u{7f}\u{85}é")");
+    EXPECT_EQ(quoted("e\u0301 \u00A0 \u202E \uE000 \U000E0100 日本 😀"),
+              R"("e\u{301} \u{a0} \u{202e} \u{e000} \u{e0100} 日本 😀")");
+    EXPECT_EQ(quoted("\xff\xc3"), "\"\xff\xc3\"");
+}
+
+TEST(Texts, AreKnownToBeUtf8) {
+    for (const char* text : {"", "plain ASCII of some length", "é", "日本 12345678 😀"})
+        EXPECT_TRUE(is_utf8(text)) << text;
+    // A stray byte, a character cut off, one written too long, a surrogate, and beyond the last.
+    for (const char* text :
+         {"\x80", "12345678\xff", "\xe6\x97", "\xc0\xaf", "\xed\xa0\x80", "\xf4\x90\x80\x80"}) {
+        EXPECT_FALSE(is_utf8(text)) << text;
+    }
 }
 
 TEST(Texts, AreTrimmedOfUnicodeWhiteSpace) {
     EXPECT_EQ(trimmed(" \t\u00A0\u30004h \u2003\n"), "4h");
     EXPECT_EQ(trimmed(" \u3000 "), "");
+}
+
+TEST(NumberTexts, AreReadWhole) {
+    const double infinity = std::numeric_limits<double>::infinity();
+    const std::pair<const char*, double> rows[] = {
+        {"+5", 5},         {"5.", 5},          {".5", 0.5},         {"-1e+3", -1000},      {"1e400", infinity},
+        {"-1e-400", -0.0}, {"4e-324", 4e-324}, {"-INF", -infinity}, {"infinity", infinity}};
+    for (const auto& [text, value] : rows) EXPECT_EQ(parse_real(text), value) << text;
+    EXPECT_TRUE(std::isnan(parse_real("NaN").value()));
+    for (const char* text : {"+-5", "++5", "nan(1)", "1e", ".", " 1", "1 ", "0x10", "1,5"}) {
+        EXPECT_EQ(parse_real(text).error().text(), "invalid float literal") << text;
+    }
+    EXPECT_EQ(parse_real("").error().text(), "cannot parse float from empty string");
+
+    EXPECT_EQ(parse_integer<std::int64_t>("-9223372036854775808"), std::numeric_limits<std::int64_t>::min());
+    EXPECT_EQ(parse_integer<std::uint32_t>("+4294967295"), 4294967295u);
+    const std::pair<const char*, const char*> refused[] = {
+        {"", "cannot parse integer from empty string"},
+        {"1.5", "invalid digit found in string"},
+        {"+", "invalid digit found in string"},
+        {"9223372036854775808", "number too large to fit in target type"},
+        {"-9223372036854775809", "number too small to fit in target type"}};
+    for (const auto& [text, reason] : refused)
+        EXPECT_EQ(parse_integer<std::int64_t>(text).error().text(), reason);
 }
 
 TEST(Messages, TakeTheirArgumentsInOrder) {

@@ -1,0 +1,56 @@
+#include "http/client.h"
+
+#include <mutex>
+#include <pthread.h>
+#include <vector>
+
+#include "http/libcurl.h"
+
+namespace torvex::http {
+namespace {
+
+// A forked process must not touch the connections that it inherits, for they are its parent's. It leaves behind what
+// is in the pools, and starts with empty ones. The lock is that of all pools: none is half changed when a process forks.
+std::mutex pools;
+int forks = 0;  // between this process and the first
+[[maybe_unused]] const int watched =
+    pthread_atfork([] { pools.lock(); }, [] { pools.unlock(); }, [] { ++forks, pools.unlock(); });
+
+}  // namespace
+
+struct Client::Pool {
+    Settings settings;
+    std::vector<void*> idle = {};
+    int idle_since = 0;  // the forks until what is idle was put there
+
+    std::vector<void*>& own() {
+        if (idle_since != forks) idle.clear();
+        idle_since = forks;
+        return idle;
+    }
+    ~Pool() {
+        const std::lock_guard lock(pools);
+        for (void* connections : own()) Libcurl::get()->multi_cleanup(connections);
+    }
+};
+
+Client::Client(const Settings& settings) : pool_(std::make_shared<Pool>(settings)) {}
+
+const Settings& Client::settings() const { return pool_->settings; }
+
+void* Client::borrow() const {
+    const Libcurl* curl = Libcurl::get();
+    const std::lock_guard lock(pools);
+    std::vector<void*>& idle = pool_->own();
+    if (idle.empty()) return curl ? curl->multi_init() : nullptr;
+    void* connections = idle.back();
+    idle.pop_back();
+    return connections;
+}
+
+void Client::give_back(void* connections) const {
+    const std::lock_guard lock(pools);
+    pool_->own().push_back(connections);
+}
+
+}  // namespace torvex::http

@@ -1,0 +1,121 @@
+#include "http/transfer.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "http/address.h"
+
+namespace torvex::http {
+namespace {
+
+constexpr int kMostRedirects = 10;
+
+bool is_control(char character) {
+    const auto byte = static_cast<unsigned char>(character);
+    return (byte < 0x20 && character != '\t') || byte == 0x7F;
+}
+
+}  // namespace
+
+Status Transfer::send(void* connections, const Settings& settings) {
+    const auto address = Address::of(url_);
+    if (!address) return network_error("the address is no http or https address with a host");
+    if (redirects_ > 0 && address->server != server_) std::erase_if(headers_, &Header::is_secret);
+    server_ = address->server;
+    response_ = {.url = address->shown};
+    has_head_ = false;
+    if (Status written = write_headers(); !written) return written;
+
+    const Libcurl& curl = *Libcurl::get();
+    handle_ = curl.easy_init();
+    const auto set = [&](CURLoption option, auto value) { curl.easy_setopt(handle_, option, value); };
+    set(CURLOPT_URL, url_.c_str());
+    set(CURLOPT_PATH_AS_IS, 1L);
+    set(CURLOPT_HTTPHEADER, lines_);
+    set(CURLOPT_HEADERFUNCTION, take_head);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's answer is none of the server
+    set(CURLOPT_WRITEFUNCTION, take_body);
+    set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_ERRORBUFFER, error_);
+    set(CURLOPT_CONNECTTIMEOUT, long{settings.connecting.count()});
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // bytes a second
+    set(CURLOPT_LOW_SPEED_TIME, long{settings.silence.count()});
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);  // or cancelling would wait until the system has looked up the name
+    if (settings.only_http_1) set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+
+    connections_ = connections;
+    if (!handle_ || curl.multi_add_handle(connections_, handle_) != CURLM_OK) throw std::bad_alloc();
+    return {};
+}
+
+Status Transfer::write_headers() {
+    for (const auto& [name, value, is_secret] : headers_) {
+        if (std::ranges::any_of(value, is_control)) {
+            return network_error(fill("the header {} holds a control character", name));
+        }
+        // libcurl takes a name with nothing behind its colon for a header to leave out.
+        const std::string line = name + (trimmed(value).empty() ? ";" : ": " + value);
+        lines_ = Libcurl::get()->slist_append(lines_, line.c_str());
+    }
+    return {};
+}
+
+void Transfer::cancel() {
+    const Libcurl* curl = Libcurl::get();
+    if (handle_) {
+        curl->multi_remove_handle(connections_, handle_);
+        curl->easy_cleanup(std::exchange(handle_, nullptr));
+    }
+    if (lines_) curl->slist_free_all(std::exchange(lines_, nullptr));
+}
+
+Result<Response> Transfer::take_answer(CURLcode code) {
+    const Libcurl& curl = *Libcurl::get();
+    long status = 0;
+    curl.easy_getinfo(handle_, CURLINFO_RESPONSE_CODE, &status);
+    response_.status = static_cast<int>(status);
+    if (code == CURLE_OK) return std::move(response_);
+
+    const std::string reason = *error_ ? error_ : curl.easy_strerror(code);
+    if (!has_head_ || code == CURLE_OPERATION_TIMEDOUT) return network_error(reason);
+    response_.broken = reason;
+    response_.body.clear();
+    return std::move(response_);
+}
+
+bool Transfer::follow_redirect() {
+    char* address = nullptr;
+    Libcurl::get()->easy_getinfo(handle_, CURLINFO_REDIRECT_URL, &address);
+    if (!address || redirects_ == kMostRedirects) return false;
+    ++redirects_;
+    url_ = address;
+    cancel();
+    return true;
+}
+
+// libcurl calls these two, and gives the transfer up when they do not take everything.
+std::size_t Transfer::take_head(char* text, std::size_t, std::size_t size, void* of) noexcept try {
+    Transfer& transfer = *static_cast<Transfer*>(of);
+    std::vector<Header>& headers = transfer.response_.headers;
+    const std::string_view line = trimmed({text, size});
+    const std::size_t colon = line.find(':');
+    if (line.starts_with("HTTP/")) {
+        headers.clear();  // one head can follow another: 100 Continue comes before the answer
+    } else if (colon != std::string_view::npos) {
+        headers.push_back({std::string(line.substr(0, colon)), std::string(trimmed(line.substr(colon + 1)))});
+    }
+    transfer.has_head_ = line.empty();
+    return size;
+} catch (const std::bad_alloc&) {
+    return 0;
+}
+std::size_t Transfer::take_body(char* data, std::size_t, std::size_t size, void* of) noexcept try {
+    static_cast<Transfer*>(of)->response_.body.append(data, size);
+    return size;
+} catch (const std::bad_alloc&) {
+    return 0;
+}
+
+}  // namespace torvex::http

@@ -1,0 +1,48 @@
+#include "sources/binance_family.h"
+
+namespace torvex {
+namespace {
+
+struct ErrorBody {
+    std::int64_t code = 0;
+    std::string msg;
+
+    static constexpr const char* name = "struct BinanceError";
+    static constexpr auto fields() {
+        return std::tuple{state("code", &ErrorBody::code), state("msg", &ErrorBody::msg)};
+    }
+};
+
+}  // namespace
+
+Result<std::string> find_kline_word(Frequency interval) {
+    static constexpr std::string_view served[] = {"1m", "3m", "5m",  "15m", "30m", "1h", "2h", "4h",
+                                                  "6h", "8h", "12h", "1d",  "3d",  "1w", "1M"};
+    std::string word = interval.as_token();
+    if (std::ranges::find(served, word) == std::end(served)) return refuse_interval(interval);
+    return word;
+}
+
+std::unexpected<Refusal> refuse_binance_response(const http::Response& response) {
+    if (response.status == 418) return refuse_rate_of(response);  // for those who did not heed 429
+    const auto body = read_body<ErrorBody>(response);
+    if (response.status != 429 && body && body->code == -1121) return refuse_symbol(body->msg);
+    return refuse_response(response);
+}
+
+Result<Kline> read_kline(const Json& json, std::string_view what) {
+    const auto row = read_row(json, what, 6);
+    if (!row) return std::unexpected(row.error());
+    std::int64_t time = 0;
+    if (!load((*row)[0], time)) return refuse_decoding(fill("{} openTime is not an integer", what));
+    return Kline{time, *row};
+}
+
+Result<Candle> read_kline_prices(const Kline& kline, std::string_view before_names) {
+    const auto prices = read_reals(kline.row.subspan(1), before_names, kBarNames);
+    if (!prices) return std::unexpected(prices.error());
+    const auto [open, high, low, close, volume] = *prices;
+    return Candle{open, high, low, close, volume};
+}
+
+}  // namespace torvex

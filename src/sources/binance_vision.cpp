@@ -1,0 +1,93 @@
+#include "market/time.h"
+#include "sources/archive_files.h"
+#include "sources/providers.h"
+#include "sources/times.h"
+#include "sources/zip.h"
+
+namespace torvex {
+namespace {
+
+using Unit = Frequency::Unit;
+
+constexpr std::size_t kFilesAtOnce = 8;
+constexpr http::Pause kPause{20};
+
+// The archive's names for the cadences, which are nearly those of the markets.
+Result<std::string> find_archive_word(BinanceVision::Market market, Frequency interval) {
+    const bool is_served = market == BinanceVision::Market::spot
+                               ? interval != Frequency{Unit::day, 3}
+                               : interval.unit == Unit::hour || interval == Frequency{Unit::day, 1};
+    const Result<std::string> word = find_kline_word(interval);
+    if (!is_served || !word) return refuse_interval(interval);
+    return *word == "1M" ? "1mo" : *word;
+}
+
+// The months or days that a span of time touches, as files are named after them.
+std::vector<std::string> find_periods(const ArchiveKind& kind, std::int64_t since, std::int64_t until) {
+    constexpr std::int64_t day = 86'400'000;
+    const Frequency period{kind.is_daily ? Unit::day : Unit::month, 1};
+    std::vector<std::string> periods;
+    for (std::int64_t start = bar_start(since, period); since < until && start < until;) {
+        periods.push_back(Timestamp{start}.as_text().substr(0, kind.is_daily ? 10 : 7));
+        start = bar_start(start + (kind.is_daily ? 1 : 31) * day, period);
+    }
+    return periods;
+}
+
+// What a file holds; nothing where there is none, as for months before a symbol was listed or that are not over.
+Result<std::optional<std::string>> open_file(const Result<http::Response>& answer, std::string_view address) {
+    if (!answer) return std::unexpected(answer.error());
+    if (answer->status == 404) return std::nullopt;
+    if (!answer->is_success()) return refuse_binance_response(*answer);
+    if (!answer->broken.empty()) return http::network_error(answer->broken);
+    Result<std::string> text = unzip_text(answer->body);
+    if (!text) return refuse_decoding(fill("{}: {}", address, text.error().text()));
+    return std::move(*text);
+}
+
+}  // namespace
+
+Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transfers) const {
+    const auto interval = find_archive_word(market, wanted.interval);
+    if (!interval) return std::unexpected(interval.error());
+    const std::int64_t until = wanted.until.value_or(now_in_milliseconds());
+    const bool is_spot = market == Market::spot;
+
+    const std::string root = address(is_spot ? "/data/spot/" : "/data/futures/um/"),
+                      symbol = http::path_segment(wanted.symbol);
+    std::vector<ArchiveFile> files;
+    for (const ArchiveKind& kind : archive_kinds().first(is_spot ? 1 : 4)) {
+        const std::string folder = fill("{}{}/{}/{}/{}", root, kind.is_daily ? "daily" : "monthly", kind.folder,
+                                        symbol, kind.has_interval ? *interval + "/" : "");
+        for (const std::string& period : find_periods(kind, wanted.since, until)) {
+            files.push_back({&kind, fill("{}{}-{}-{}.zip", folder, symbol,
+                                         kind.has_interval ? *interval : kind.folder, period)});
+        }
+    }
+
+    std::size_t next = 0;
+    const auto ask = [&](http::Pause pause) {
+        if (next < files.size()) transfers.start(next, {files[next].address}, pause), ++next;
+    };
+    for (std::size_t i = 0; i < kFilesAtOnce; ++i) ask(http::Pause());
+    while (const auto ended = transfers.next()) {
+        ArchiveFile& file = files[ended->id];
+        auto text = open_file(ended->answer, file.address);
+        if (!text) return std::unexpected(text.error());
+        file.text = std::move(*text);
+        ask(kPause);
+    }
+
+    const std::size_t columns = is_spot ? kSpotColumns.size() : std::size(kBinanceColumns);
+    Fold fold(wanted.interval, wanted.since, until, std::span(kBinanceColumns).first(columns));
+    const Status folded = fold_files(files, fold, [&] { return transfers.should_stop(); });
+    if (!folded) return std::unexpected(folded.error());
+    return std::move(fold).finish();
+}
+
+// The archive has no listing of its own.
+Result<std::vector<std::string>> BinanceVision::tickers(http::Transfers& transfers) const {
+    return market == Market::spot ? Binance().tickers(transfers) : BinanceFutures().tickers(transfers);
+}
+
+}  // namespace torvex

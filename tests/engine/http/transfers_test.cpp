@@ -1,0 +1,63 @@
+// What the Python tests of fetching would wait too long for: servers that fall silent.
+#include "http/transfers.h"
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+namespace torvex::http {
+namespace {
+
+// Takes one connection, says its words, and nothing more.
+class SilentServer {
+public:
+    explicit SilentServer(std::string_view words) : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        bind(listener_, reinterpret_cast<sockaddr*>(&address), size);
+        listen(listener_, 1);
+        getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
+        port_ = std::to_string(ntohs(address.sin_port));
+        speaker_ = std::thread([this, words] {
+            connection_ = accept(listener_, nullptr, nullptr);
+            (void)!write(connection_, words.data(), words.size());
+        });
+    }
+    ~SilentServer() {
+        speaker_.join();
+        close(connection_);
+        close(listener_);
+    }
+    std::string address(const std::string& scheme) const { return scheme + "://127.0.0.1:" + port_; }
+
+private:
+    int listener_, connection_ = -1;
+    std::string port_;
+    std::thread speaker_;
+};
+
+TEST(Transfers, EndWhereAServerFallsSilent) {
+    using std::chrono::seconds;
+    const SilentServer no_greeting(""), no_answer(""), no_body("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n");
+    const auto start = std::chrono::steady_clock::now();
+    Transfers transfers(Client({.connecting = seconds(2), .silence = seconds(1)}));
+    transfers.start(0, {no_greeting.address("https")});  // TLS greets as a part of connecting
+    transfers.start(1, {no_answer.address("http")});
+    transfers.start(2, {no_body.address("http")});
+    std::size_t ended = 0;
+    for (; const auto next = transfers.next(); ++ended) {
+        ASSERT_FALSE(next->answer) << next->id;
+        const std::string reason = next->answer.error().text();
+        EXPECT_TRUE(reason.starts_with("network error: ")) << reason;
+        EXPECT_EQ(reason.contains("too slow"), next->id != 0) << reason;
+    }
+    EXPECT_EQ(ended, 3);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, seconds(5));
+}
+
+}  // namespace
+}  // namespace torvex::http
