@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <charconv>
-#include <optional>
 
 #include "base/text.h"
 #include "spec/document/yaml.h"
@@ -12,26 +10,13 @@ bool is_one_of(std::string_view text, std::initializer_list<std::string_view> sp
     return std::ranges::find(spellings, text) != spellings.end();
 }
 
-template <class Number>
-std::optional<Number> whole(std::string_view text, auto... form) {
-    Number number{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, form...);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
-}
-
 std::optional<Json> number_in(std::string_view text) {
     if (text.starts_with("0x") || text.starts_with("0o")) {
-        const auto number = whole<std::uint64_t>(text.substr(2), text[1] == 'x' ? 16 : 8);
-        return number ? std::optional<Json>(*number) : std::nullopt;
+        if (const auto number = unsigned_in(text.substr(2), text[1] == 'x' ? 16 : 8)) return *number;
     }
-    if (text.find_first_not_of("0123456789+-.eE") != text.npos) return {};  // the library also reads "inf"
-    if (text.starts_with('+')) {
-        text.remove_prefix(1);
-        if (text.starts_with('-')) return {};
-    }
-    if (const auto number = whole<std::uint64_t>(text)) return *number;
-    if (const auto number = whole<std::int64_t>(text)) return *number;
-    if (const auto number = whole<double>(text)) return *number;
+    if (const auto number = unsigned_in(text)) return *number;
+    if (const auto number = signed_in(text)) return *number;
+    if (const auto number = real_in(text)) return *number;
     return {};
 }
 
@@ -46,8 +31,7 @@ Result<Json> plain_scalar(std::string_view text) {
     if (auto number = number_in(text)) return std::move(*number);
 
     const bool is_signed = text[0] == '-' || text[0] == '+';
-    const std::string_view word = text.substr(is_signed);
-    const bool is_infinite = is_one_of(word, {".inf", ".Inf", ".INF"});
+    const bool is_infinite = is_one_of(text.substr(is_signed), {".inf", ".Inf", ".INF"});
     if (!is_infinite && !is_one_of(text, {".nan", ".NaN", ".NAN"})) return Json(text);
     return refuse(fill("non-finite number `{}` is not representable in JSON", !is_infinite     ? "NaN"
                                                                               : text[0] == '-' ? "-inf"

@@ -78,8 +78,8 @@ constexpr std::string_view kTypeTags = "tag:yaml.org,2002:";  // YAML's own, suc
 // Puts values together while the events come. Every value is at a depth: the whole at 0.
 class Composer {
 public:
-    Composer(const Spaced& spaced, std::string_view label, DocumentSize& size)
-        : events_(spaced.text), blanks_(spaced.blanks), label_(label), size_(size) {}
+    Composer(const Spaced& spaced, std::string_view label)
+        : events_(spaced.text), blanks_(spaced.blanks), label_(label) {}
 
     Result<Json> document() {
         if (!events_.next() || !events_.next()) return fail();
@@ -119,9 +119,9 @@ private:
     // By value, because the current event owns its texts.
     Result<Json> anchored(std::string anchor, std::string tag, std::size_t depth) {
         if (anchor.empty()) return tagged(tag, depth);
-        const std::size_t size_before = size_.values, deepest_before = std::exchange(deepest_, depth);
+        const std::size_t size_before = size_, deepest_before = std::exchange(deepest_, depth);
         Result<Json> read = tagged(tag, depth);
-        if (read) anchors_[anchor] = {*read, size_.values - size_before + 1, deepest_ - depth};
+        if (read) anchors_[anchor] = {*read, size_ - size_before + 1, deepest_ - depth};
         deepest_ = std::max(deepest_, deepest_before);
         return read;
     }
@@ -210,7 +210,8 @@ private:
     // Makes room for further values, the deepest of them at a depth.
     Status grow(std::size_t values, std::size_t depth) {
         if (depth > kDeepestDocument) return fail(fill("a document nests at most {} levels", kDeepestDocument));
-        if (!size_.grow(values)) return fail(fill("a document holds at most {} values", DocumentSize::most));
+        if ((size_ += values) > kMostValues)
+            return fail(fill("a document holds at most {} values", kMostValues));
         deepest_ = std::max(deepest_, depth);
         return {};
     }
@@ -237,7 +238,7 @@ private:
     Events events_;
     const std::vector<std::size_t>& blanks_;
     std::string_view label_;
-    DocumentSize& size_;
+    std::size_t size_ = 0;
     std::map<std::string, Anchored, std::less<>> anchors_;
     std::size_t deepest_ = 0;  // of the values since the last anchor
     std::vector<std::size_t> misplaced_;
@@ -245,14 +246,13 @@ private:
 
 }  // namespace
 
-Result<Json> parse_yaml(std::string_view text, std::string_view label, DocumentSize& size) {
+Result<Json> parse_yaml(std::string_view text, std::string_view label) {
     std::vector<std::size_t> places = closed_tags(text);
     while (true) {
         const Spaced spaced(text, places);
-        DocumentSize grown = size;
-        Composer composer(spaced, label, grown);
+        Composer composer(spaced, label);
         Result<Json> document = composer.document();
-        if (composer.misplaced().empty()) return size = grown, document;
+        if (composer.misplaced().empty()) return document;
         for (const std::size_t blank : composer.misplaced() | std::views::reverse) {
             places.erase(places.begin() + static_cast<std::ptrdiff_t>(blank));
         }

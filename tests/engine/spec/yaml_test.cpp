@@ -1,17 +1,9 @@
-#include "spec/document/yaml.h"
-
-#include <gtest/gtest.h>
-
-#include "base/text.h"
+#include "spec/document_text.h"
 
 namespace torvex {
 namespace {
 
-std::string outcome(std::string_view text) {
-    DocumentSize size;
-    const Result<Json> value = parse_yaml(text, "(inline)", size);
-    return value ? value->write() : value.error().text();
-}
+std::string outcome(std::string_view text) { return torvex::outcome(parse_yaml(text, "(inline)")); }
 
 TEST(Yaml, BecomesAValue) {
     const struct {
