@@ -1,0 +1,77 @@
+#include "spec/language/tags/fields.h"
+
+namespace torvex {
+namespace {
+
+using enum Kind;
+
+constexpr Field kFast{"fast", FieldType::positive_uint, 12u, "Fast EMA period."};
+constexpr Field kSlow{"slow", FieldType::positive_uint, 26u, "Slow EMA period."};
+constexpr Field kSignal{"signal", FieldType::positive_uint, 9u, "Signal EMA period."};
+constexpr Field kBandPeriod{"period", FieldType::positive_uint, 20u, "Lookback window, in bars."};
+constexpr Field kDeviations{"k", FieldType::number, 2.0, "Band half-width, in standard deviations."};
+constexpr Field kEmaPeriod{"ema_period", FieldType::positive_uint, 20u, "EMA period of the middle band."};
+constexpr Field kAtrPeriod{"atr_period", FieldType::positive_uint, 10u,
+                           "ATR period setting the channel width."};
+constexpr Field kMultiplier{"multiplier", FieldType::number, 2.0, "Channel half-width, as a multiple of ATR."};
+constexpr Field kCandles{"candle_source", FieldType::node, "!current",
+                         "Bar source — the whole candle; defaults to the current bar when omitted.",
+                         Slot::candle};
+constexpr Field kBreakoutPeriod{"period", FieldType::positive_uint, 20u,
+                                "Lookback window, in bars; defaults to the Turtle `20`."};
+constexpr Field kHighs{"high", FieldType::node, "!high", "The high series; defaults to `!high` when omitted.",
+                       Slot::real};
+constexpr Field kLows{"low", FieldType::node, "!low", "The low series; defaults to `!low` when omitted.",
+                      Slot::real};
+
+constexpr Tag kTags[] = {
+    Tag("macd_line", nullptr, indicator, "macd", kReal, {kFast, kSlow, kSignal, kSeries},
+        "MACD line: `EMA(fast) − EMA(slow)` of `source`."),
+    Tag("macd_signal", nullptr, indicator, "macd", kReal, {kFast, kSlow, kSignal, kSeries},
+        "MACD signal line: the `signal`-period EMA of the MACD line."),
+    Tag("macd_histogram", nullptr, indicator, "macd", kReal, {kFast, kSlow, kSignal, kSeries},
+        "MACD histogram: the MACD line minus its signal line."),
+    Tag("bb_upper", nullptr, indicator, "bands", kReal, {kBandPeriod, kDeviations, kSeries},
+        "Bollinger upper band: `SMA(period) + k · stddev`."),
+    Tag("bb_middle", nullptr, indicator, "bands", kReal, {kBandPeriod, kDeviations, kSeries},
+        "Bollinger middle band: the `period`-bar SMA of `source`."),
+    Tag("bb_lower", nullptr, indicator, "bands", kReal, {kBandPeriod, kDeviations, kSeries},
+        "Bollinger lower band: `SMA(period) − k · stddev`."),
+    Tag("keltner_upper", nullptr, indicator, "bands", kReal,
+        {kEmaPeriod, kAtrPeriod, kMultiplier, kSeries, kCandles},
+        "Keltner upper band: the EMA middle plus `multiplier · ATR`."),
+    Tag("keltner_middle", nullptr, indicator, "bands", kReal,
+        {kEmaPeriod, kAtrPeriod, kMultiplier, kSeries, kCandles},
+        "Keltner middle band: the `ema_period` EMA of `source`."),
+    Tag("keltner_lower", nullptr, indicator, "bands", kReal,
+        {kEmaPeriod, kAtrPeriod, kMultiplier, kSeries, kCandles},
+        "Keltner lower band: the EMA middle minus `multiplier · ATR`."),
+    Tag("donchian_upper", nullptr, indicator, "bands", kReal, {kBreakoutPeriod, kHighs, kLows},
+        "Donchian upper channel: the highest `high` over `period` bars."),
+    Tag("donchian_middle", nullptr, indicator, "bands", kReal, {kBreakoutPeriod, kHighs, kLows},
+        "Donchian middle channel: the mean of the upper and lower bands."),
+    Tag("donchian_lower", nullptr, indicator, "bands", kReal, {kBreakoutPeriod, kHighs, kLows},
+        "Donchian lower channel: the lowest `low` over `period` bars."),
+    Tag("adx", nullptr, indicator, "trend / directional", kReal, {kWilderPeriod, kBars},
+        "Average Directional Index over `period` — trend strength, in `[0, 100]`."),
+    Tag("plus_di", nullptr, indicator, "trend / directional", kReal, {kWilderPeriod, kBars},
+        "Positive Directional Indicator (+DI) over `period`."),
+    Tag("minus_di", nullptr, indicator, "trend / directional", kReal, {kWilderPeriod, kBars},
+        "Negative Directional Indicator (−DI) over `period`."),
+    Tag("dmi_plus_di", nullptr, indicator, "trend / directional", kReal, {kWilderPeriod, kBars},
+        "Directional Movement +DI over `period` (the DMI system's variant)."),
+    Tag("dmi_minus_di", nullptr, indicator, "trend / directional", kReal, {kWilderPeriod, kBars},
+        "Directional Movement −DI over `period` (the DMI system's variant)."),
+    Tag("aroon_up", nullptr, indicator, "trend / directional", kReal, {kPeriodOf14, kBars},
+        "Aroon Up over `period`, in `[0, 100]` — recency of the period high."),
+    Tag("aroon_down", nullptr, indicator, "trend / directional", kReal, {kPeriodOf14, kBars},
+        "Aroon Down over `period`, in `[0, 100]` — recency of the period low."),
+    Tag("aroon_oscillator", nullptr, indicator, "trend / directional", kReal, {kPeriodOf14, kBars},
+        "Aroon Oscillator: Aroon Up minus Aroon Down."),
+};
+
+}  // namespace
+
+std::span<const Tag> line_tags() { return kTags; }
+
+}  // namespace torvex
