@@ -31,14 +31,14 @@ std::string invalid_value(const Json& found, std::string_view expected) {
     return fill("invalid value: {}, expected {}", described(found), expected);
 }
 
-Status load(const Json& saved, double& value, FieldKind kind) {
+Status load(const Json& saved, double& value, Reading how) {
     if (const auto* real = saved.real()) {
         value = *real;
     } else if (const auto* integer = saved.unsigned_integer()) {
         value = static_cast<double>(*integer);
     } else if (const auto* negative = saved.negative_integer()) {
         value = static_cast<double>(*negative);
-    } else if (saved.is_null() && kind == FieldKind::gappy_state) {
+    } else if (saved.is_null() && how == Reading::gappy_state) {
         value = std::numeric_limits<double>::quiet_NaN();
     } else {
         return refuse(invalid_type(saved, "f64"));
@@ -52,9 +52,9 @@ Status load_count(const Json& saved, std::uint64_t& value, std::string_view expe
     value = *saved.unsigned_integer();
     return {};
 }
-Status load(const Json& saved, std::uint64_t& value, FieldKind) { return load_count(saved, value, "usize"); }
+Status load(const Json& saved, std::uint64_t& value, Reading) { return load_count(saved, value, "usize"); }
 
-Status load(const Json& saved, std::int64_t& value, FieldKind) {
+Status load(const Json& saved, std::int64_t& value, Reading) {
     if (const auto* negative = saved.negative_integer()) return value = *negative, Status{};
     if (!saved.unsigned_integer()) return refuse(invalid_type(saved, "i64"));
     if (*saved.unsigned_integer() > std::numeric_limits<std::int64_t>::max())
@@ -63,13 +63,13 @@ Status load(const Json& saved, std::int64_t& value, FieldKind) {
     return {};
 }
 
-Status load(const Json& saved, bool& value, FieldKind) {
+Status load(const Json& saved, bool& value, Reading) {
     if (!saved.boolean()) return refuse(invalid_type(saved, "a boolean"));
     value = *saved.boolean();
     return {};
 }
 
-Status load(const Json& saved, std::string& value, FieldKind) {
+Status load(const Json& saved, std::string& value, Reading) {
     if (!saved.text()) return refuse(invalid_type(saved, "a string"));
     value = *saved.text();
     return {};
@@ -94,6 +94,11 @@ std::unexpected<Refusal> within_field(std::string_view name, Status&& failed) {
 }
 std::unexpected<Refusal> within_child(std::string_view name, Status&& failed) {
     return within(fill("field `{}` > ", name), std::move(failed));
+}
+
+std::unexpected<Refusal> within_part(std::string_view name, FieldKind kind, Status&& failed) {
+    const bool has_trail = kind == FieldKind::part || kind == FieldKind::part_as_built;
+    return within(fill(has_trail ? "{} > " : "{}: ", name), std::move(failed));
 }
 
 std::string changed_parameter(std::string_view name, const Json& saved, const Json& configured) {

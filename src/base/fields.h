@@ -28,6 +28,16 @@ enum class FieldKind {
     gappy_state,  // reals whose NaN and infinities were written as null; null reads back as NaN
     defaulted,    // may be left out, and is then what it is in a new value
     parameter,
+    added,  // an optional that older states do not have: neither written nor missed where it has no value
+    part,   // a value with a trail of its own; what is not saved is handed null
+    part_as_built,  // the same, but what is not saved stays as it was built
+};
+
+// What is being read, down to the last value in it.
+enum class Reading : std::uint8_t {
+    state,
+    gappy_state,  // within a field of that kind
+    document,     // what people write: a key that nobody knows is a mistake, and refused
 };
 
 template <class T, class M>
@@ -51,6 +61,18 @@ constexpr SavedField<T, M> defaulted(const char* name, M T::*member) {
 template <class T, class M>
 constexpr SavedField<T, M> parameter(const char* name, M T::*member) {
     return {name, member, FieldKind::parameter};
+}
+template <class T, class M>
+constexpr SavedField<T, M> added(const char* name, M T::*member) {
+    return {name, member, FieldKind::added};
+}
+template <class T, class M>
+constexpr SavedField<T, M> part(const char* name, M T::*member) {
+    return {name, member, FieldKind::part};
+}
+template <class T, class M>
+constexpr SavedField<T, M> part_as_built(const char* name, M T::*member) {
+    return {name, member, FieldKind::part_as_built};
 }
 
 template <class T>
@@ -110,13 +132,23 @@ Json save(const std::array<T, count>& items) {
     return save_items(items);
 }
 
+// Calls write(name, saved) for each field that is written.
+template <Described T>
+void each_saved(const T& value, auto write) {
+    (void)each_field<T>([&](const auto& field) -> Status {
+        const auto& member = value.*field.member;
+        if constexpr (requires { member.has_value(); }) {
+            if (field.kind == FieldKind::added && !member) return {};
+        }
+        write(field.name, save(member));
+        return {};
+    });
+}
+
 // Adds the fields of a value to an object.
 template <Described T>
 void save_fields(const T& value, Json::Object& object) {
-    (void)each_field<T>([&](const auto& field) -> Status {
-        object.emplace(field.name, save(value.*field.member));
-        return {};
-    });
+    each_saved(value, [&](const char* name, Json saved) { object.emplace(name, std::move(saved)); });
 }
 template <Described T>
 Json save(const T& value) {
@@ -134,58 +166,56 @@ std::string invalid_value(const Json& found, std::string_view expected);
 // A whole number; `expected` names it in messages.
 Status load_count(const Json& saved, std::uint64_t& value, std::string_view expected);
 
-Status load(const Json& saved, double& value, FieldKind kind = FieldKind::state);
-Status load(const Json& saved, std::uint64_t& value, FieldKind kind = FieldKind::state);
-Status load(const Json& saved, std::int64_t& value, FieldKind kind = FieldKind::state);
-Status load(const Json& saved, bool& value, FieldKind kind = FieldKind::state);
-Status load(const Json& saved, std::string& value, FieldKind kind = FieldKind::state);
-inline Status load(const Json& saved, Json& value, FieldKind = FieldKind::state) {
-    return value = saved, Status{};
-}
+Status load(const Json& saved, double& value, Reading how = Reading::state);
+Status load(const Json& saved, std::uint64_t& value, Reading how = Reading::state);
+Status load(const Json& saved, std::int64_t& value, Reading how = Reading::state);
+Status load(const Json& saved, bool& value, Reading how = Reading::state);
+Status load(const Json& saved, std::string& value, Reading how = Reading::state);
+inline Status load(const Json& saved, Json& value, Reading = Reading::state) { return value = saved, Status{}; }
 
 template <class T>
 requires requires(T& value, const Json& saved) { value.load(saved); }
-Status load(const Json& saved, T& value, FieldKind = FieldKind::state) { return value.load(saved); }
+Status load(const Json& saved, T& value, Reading = Reading::state) { return value.load(saved); }
 template <Described T>
-Status load(const Json& saved, T& value, FieldKind = FieldKind::state);
+Status load(const Json& saved, T& value, Reading = Reading::state);
 template <class T, std::size_t count>
-Status load(const Json& saved, std::array<T, count>& items, FieldKind kind = FieldKind::state);
+Status load(const Json& saved, std::array<T, count>& items, Reading how = Reading::state);
 
 template <class T>
-Status load(const Json& saved, std::optional<T>& value, FieldKind kind = FieldKind::state) {
+Status load(const Json& saved, std::optional<T>& value, Reading how = Reading::state) {
     if (saved.is_null()) return value.reset(), Status{};
     T present{};
-    if (Status status = load(saved, present, kind); !status) return status;
+    if (Status status = load(saved, present, how); !status) return status;
     value = std::move(present);
     return {};
 }
 template <class T>
-Status load(const Json& saved, std::vector<T>& items, FieldKind kind = FieldKind::state) {
+Status load(const Json& saved, std::vector<T>& items, Reading how = Reading::state) {
     const Json::List* list = saved.list();
     if (!list) return refuse(invalid_type(saved, "a sequence"));
     std::vector<T> read(list->size());
     for (std::size_t i = 0; i < list->size(); ++i) {
-        if (Status status = load((*list)[i], read[i], kind); !status) return status;
+        if (Status status = load((*list)[i], read[i], how); !status) return status;
     }
     items = std::move(read);
     return {};
 }
 template <class T>
-Status load(const Json& saved, std::shared_ptr<const T>& value, FieldKind kind = FieldKind::state) {
+Status load(const Json& saved, std::shared_ptr<const T>& value, Reading how = Reading::state) {
     T read{};
-    if (Status status = load(saved, read, kind); !status) return status;
+    if (Status status = load(saved, read, how); !status) return status;
     value = std::make_shared<const T>(std::move(read));
     return {};
 }
 template <class Map>
 requires requires { typename Map::mapped_type; }
-Status load(const Json& saved, Map& items, FieldKind kind = FieldKind::state) {
+Status load(const Json& saved, Map& items, Reading how = Reading::state) {
     const Json::Object* object = saved.object();
     if (!object) return refuse(invalid_type(saved, "a map"));
     Map read;
     for (const auto& [key, value] : *object) {
         typename Map::mapped_type item{};
-        if (Status status = load(value, item, kind); !status) return status;
+        if (Status status = load(value, item, how); !status) return status;
         read.emplace(key, std::move(item));
     }
     items = std::move(read);
@@ -196,10 +226,10 @@ Status load(const Json& saved, Map& items, FieldKind kind = FieldKind::state) {
 Status expect_tuple(const Json& saved, std::size_t count);
 
 template <class T, std::size_t count>
-Status load(const Json& saved, std::array<T, count>& items, FieldKind kind) {
+Status load(const Json& saved, std::array<T, count>& items, Reading how) {
     if (Status status = expect_tuple(saved, count); !status) return status;
     for (std::size_t i = 0; i < count; ++i) {
-        if (Status status = load((*saved.list())[i], items[i], kind); !status) return status;
+        if (Status status = load((*saved.list())[i], items[i], how); !status) return status;
     }
     return {};
 }
@@ -211,8 +241,13 @@ Status expect_state_object(const Json& saved);
 // children by recursion, and the texts made here would widen every frame.
 std::unexpected<Refusal> within_field(std::string_view name, Status&& failed);
 std::unexpected<Refusal> within_child(std::string_view name, Status&& failed);
+std::unexpected<Refusal> within_part(std::string_view name, FieldKind kind, Status&& failed);
 
 std::string changed_parameter(std::string_view name, const Json& saved, const Json& configured);
+
+inline bool is_written(const Json& saved, std::string_view name) {
+    return saved.object() && saved.object()->contains(name);
+}
 
 // Loads the state of a running value: parameters are compared where they were saved, state is replaced, an
 // absent key reads as null and unknown keys are ignored. What was loaded before a refusal stays loaded.
@@ -226,9 +261,21 @@ Status load_fields(const Json& saved, T& value) {
             return refuse(changed_parameter(field.name, found, configured));
         }
         // A null reads as NaN only where it was written.
-        const bool is_written = saved.object() && saved.object()->contains(field.name);
-        Status status = load(found, value.*field.member, is_written ? field.kind : FieldKind::state);
+        const bool is_gappy = field.kind == FieldKind::gappy_state && is_written(saved, field.name);
+        Status status = load(found, value.*field.member, is_gappy ? Reading::gappy_state : Reading::state);
         if (!status) return within_field(field.name, std::move(status));
+        return {};
+    });
+}
+
+// The same for a value made of others, which report under their name alone: "long > ...", and "bars_seen: ..." for a
+// plain value.
+template <Described T>
+Status load_parts(const Json& saved, T& value) {
+    return each_field<T>([&](const auto& field) -> Status {
+        if (field.kind == FieldKind::part_as_built && !is_written(saved, field.name)) return {};
+        Status status = load(saved[field.name], value.*field.member);
+        if (!status) return within_part(field.name, field.kind, std::move(status));
         return {};
     });
 }

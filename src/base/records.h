@@ -4,8 +4,8 @@
 // messages: static constexpr const char* name = "struct Candle". Optional fields may be missing from an object.
 // Nothing changes when a record is refused.
 //
-// An unknown key is ignored, so that an older version can read a newer state. In a document that people write it
-// is a mistake, and refused: the records of documents say static constexpr bool closed = true.
+// An unknown key is ignored in a saved state, so that an older version can read a newer one. In a document that people
+// write it is a mistake, and refused, however deep it stands.
 #pragma once
 
 #include <span>
@@ -21,10 +21,10 @@ template <class T>
 concept Tagged = requires {
     T::tag;
 };
-template <class T>
-concept Closed = Tagged<T> || requires {
-    T::closed;
-};
+
+inline Reading reading_of(FieldKind kind, Reading whole) {
+    return kind == FieldKind::gappy_state ? Reading::gappy_state : whole;
+}
 
 // What a record lacks is as it is in a new one.
 template <Described T>
@@ -34,31 +34,34 @@ Status leave_out(T& read, const auto& field) {
 }
 
 template <Described T>
-Status load_list(const Json::List& list, T& read) {
-    constexpr std::size_t count = field_names<T>().size();
-    std::size_t position = 0;
+Status load_list(const Json::List& list, T& read, Reading how = Reading::state) {
+    constexpr std::size_t most = field_names<T>().size();
+    std::size_t position = 0, count = 0;
+    (void)each_field<T>(
+        [&](const auto& field) -> Status { return count += field.kind != FieldKind::added, Status(); });
     Status status = each_field<T>([&](const auto& field) -> Status {
-        if (position < list.size()) return load(list[position++], read.*field.member, field.kind);
-        if (field.kind == FieldKind::defaulted) return leave_out(read, field);
+        if (position < list.size())
+            return load(list[position++], read.*field.member, reading_of(field.kind, how));
+        if (field.kind == FieldKind::defaulted || field.kind == FieldKind::added) return leave_out(read, field);
         return refuse(invalid_length(position, fill("{} with {} elements", T::name, count)));
     });
-    if (status && list.size() > count) return refuse(invalid_length(list.size(), "fewer elements in array"));
+    if (status && list.size() > most) return refuse(invalid_length(list.size(), "fewer elements in array"));
     return status;
 }
 
 // A bad value is reported before a missing one: the values in the order of their keys, then what is missing in
 // the order of the fields.
 template <Described T>
-Status load_object(const Json::Object& object, T& read) {
+Status load_object(const Json::Object& object, T& read, Reading how) {
     for (const auto& [key, value] : object) {
         bool known = false;
         Status status = each_field<T>([&](const auto& field) -> Status {
             if (key != field.name) return {};
             known = true;
-            return load(value, read.*field.member, field.kind);
+            return load(value, read.*field.member, reading_of(field.kind, how));
         });
         if (!status) return status;
-        if (Closed<T> && !known) return refuse(unknown_name("field", key, field_names<T>()));
+        if (how == Reading::document && !known) return refuse(unknown_name("field", key, field_names<T>()));
     }
     return each_field<T>([&](const auto& field) -> Status {
         constexpr bool optional = requires { (read.*field.member).has_value(); };
@@ -69,10 +72,11 @@ Status load_object(const Json::Object& object, T& read) {
 }
 
 template <Described T>
-Status load(const Json& saved, T& value, FieldKind) {
+Status load(const Json& saved, T& value, Reading how) {
     if (!saved.list() && !saved.object()) return refuse(invalid_type(saved, T::name));
     T read = value;
-    Status status = saved.list() ? load_list(*saved.list(), read) : load_object(*saved.object(), read);
+    Status status =
+        saved.list() ? load_list(*saved.list(), read, how) : load_object(*saved.object(), read, how);
     if (status) value = std::move(read);
     return status;
 }
@@ -100,14 +104,14 @@ Status load_form(const Json* content, Form& form) {
     if constexpr (Described<Form>) {
         if (!content) return refuse_bare_name("struct variant");
         if (!content->object()) return refuse(invalid_type(*content, "struct variant"));
-        return load_object(*content->object(), form);
+        return load_object(*content->object(), form, Reading::document);
     } else {
         if (!content || content->is_null()) return {};
         return refuse(invalid_type(*content, "unit"));
     }
 }
 template <Tagged... Forms>
-Status load(const Json& saved, std::variant<Forms...>& value, FieldKind = FieldKind::state) {
+Status load(const Json& saved, std::variant<Forms...>& value, Reading = Reading::state) {
     const Result<Variant> written = load_variant(saved, form_tags(value));
     if (!written) return std::unexpected(written.error());
 

@@ -15,7 +15,7 @@ public:
           outer_(std::move(outer)),
           inner_(std::move(inner)) {
         // The lines of a shared indicator advance together, and the inner ones not on every bar.
-        RunCells cells;
+        RunCells cells(RunCells::Taken::lines);
         inner_->join_run(cells);
     }
 
@@ -44,26 +44,22 @@ public:
                 saturating_add(outer.unstable_bars, inner.unstable_bars)};
     }
     void reset() override {
-        outer_->reset();
-        inner_->reset();
+        clear_fields(*this);
         last_ = {};
     }
-    void join_run(RunCells& cells) override {
-        outer_->join_run(cells);
-        inner_->join_run(cells);
-    }
+    void join_run(RunCells& cells) override { join_fields(*this, cells); }
 
-    Json save_state() const override {
-        return Json::Object{{"outer", outer_->save_state()}, {"inner", inner_->save_state()}};
+    static constexpr auto fields() {
+        return std::tuple{part_as_built("outer", &CandleOver::outer_),
+                          part_as_built("inner", &CandleOver::inner_)};
     }
+    Json save_state() const override { return save(*this); }
     Status load_state(const Json& saved) override {
         if (saved.is_null()) return {};  // states written before the chain over built bars was saved
         if (!saved.object()) return refuse("expected an object with `outer` and `inner`");
-        const auto load = [&](std::string_view key, auto& chain) {
-            return saved.object()->contains(key) ? chain->load_state(saved[key]) : Status{};
-        };
-        if (Status status = load("outer", outer_); !status) return status;
-        return load("inner", inner_);
+        return each_field<CandleOver>([&](const auto& field) -> Status {  // whose refusals have no trail here
+            return is_written(saved, field.name) ? (this->*field.member).load(saved[field.name]) : Status();
+        });
     }
 
 private:

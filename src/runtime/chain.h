@@ -71,7 +71,7 @@ public:
 
     virtual std::unique_ptr<DynIndicator> clone() const = 0;
 
-    // Gives a run its own copy of every cell that this chain shares with others.
+    // Gives a run its own copy of everything that this chain shares with others (runtime/run_cells.h).
     virtual void join_run(RunCells&) {}
 
     const Shape& shape() const { return shape_; }
@@ -105,9 +105,42 @@ public:
     DynIndicator<In, Out>* operator->() const { return node_.get(); }
     DynIndicator<In, Out>& operator*() const { return *node_; }
 
+    // As a field of a value that is made of chains.
+    Json save() const { return node_->save_state(); }
+    Status load(const Json& saved) { return node_->load_state(saved); }
+    void clear() { node_->reset(); }
+    void join_run(RunCells& cells) { node_->join_run(cells); }
+
 private:
     std::unique_ptr<DynIndicator<In, Out>> node_;
 };
+
+// Whether a value has an optional chain is decided when it is built, and not by what was saved of another.
+template <class In, class Out>
+Status load(const Json& saved, std::optional<Chain<In, Out>>& chain, Reading = Reading::state) {
+    return chain ? chain->load(saved) : Status();
+}
+template <class In, class Out>
+void clear(std::optional<Chain<In, Out>>& chain) {
+    if (chain) chain->clear();
+}
+
+// Joins every field of a value that shares something with other runs.
+template <class T>
+void join_run(T& field, RunCells& cells) {
+    if constexpr (requires { field.join_run(cells); }) {
+        field.join_run(cells);
+    } else if constexpr (requires { field->join_run(cells); }) {
+        if (field) field->join_run(cells);
+    }
+}
+template <Described T>
+void join_fields(T& value, RunCells& cells) {
+    (void)each_field<T>([&](const auto& field) -> Status {
+        join_run(value.*field.member, cells);
+        return {};
+    });
+}
 
 // Updates over any number of inputs, written as plain reals: NaN stands for no value, 1.0 and 0.0 for booleans.
 template <class In, class Out>

@@ -1,10 +1,10 @@
 // One line of a multi-output indicator as a chain of its own: private, or shared with the other lines.
 #pragma once
 
-#include <map>
 #include <mutex>
 
 #include "runtime/operator.h"
+#include "runtime/run_cells.h"
 
 namespace torvex {
 
@@ -22,32 +22,21 @@ struct Component {
 // updated on every bar. The lock keeps the multi whole when lines are driven from different threads.
 template <class In>
 struct SharedCell {
+    static constexpr bool holds_lines = true;
+
     explicit SharedCell(Chain<In, Lines> fresh) : multi(std::move(fresh)) {}
+
+    std::shared_ptr<SharedCell> for_run(RunCells& cells) {
+        const std::lock_guard guard(lock);
+        auto own = std::make_shared<SharedCell>(multi);
+        own->multi->join_run(cells);
+        return own;
+    }
 
     std::mutex lock;
     Chain<In, Lines> multi;
     Maybe<Lines> latest;
     std::uint64_t generation = 0;
-};
-
-// The cells that one run has taken for itself. Each is copied once, and all its readers are joined to the copy.
-class RunCells {
-public:
-    template <class In>
-    std::shared_ptr<SharedCell<In>> own(const std::shared_ptr<SharedCell<In>>& cell) {
-        std::shared_ptr<void>& copy = copies_[cell];
-        if (!copy) {
-            const std::lock_guard guard(cell->lock);
-            auto fresh = std::make_shared<SharedCell<In>>(cell->multi);
-            fresh->multi->join_run(*this);
-            copy = std::move(fresh);
-        }
-        return std::static_pointer_cast<SharedCell<In>>(copy);
-    }
-
-private:
-    // The keys keep the cells that were copied, so that no later cell can lie at their address.
-    std::map<std::shared_ptr<void>, std::shared_ptr<void>> copies_;
 };
 
 template <class In>

@@ -36,7 +36,7 @@ std::string_view text(WalletError error) {
 
 Json save(Side side) { return name_of(side, kSides); }
 
-Status load(const Json& saved, Side& side, FieldKind) {
+Status load(const Json& saved, Side& side, Reading) {
     const Result<Variant> variant = load_variant(saved, kSides);
     if (!variant) return std::unexpected(variant.error());
     if (variant->content && !variant->content->is_null()) {
@@ -48,7 +48,7 @@ Status load(const Json& saved, Side& side, FieldKind) {
 
 Json save(const Size& size) { return Json::Object{{std::string(name_of(size.kind, kSizes)), size.number}}; }
 
-Status load(const Json& saved, Size& size, FieldKind) {
+Status load(const Json& saved, Size& size, Reading) {
     const Result<Variant> variant = load_variant(saved, kSizes);
     if (!variant) return std::unexpected(variant.error());
     if (!variant->content) return refuse_bare_name("newtype variant");

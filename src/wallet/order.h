@@ -93,7 +93,7 @@ std::string_view text(WalletError error);
 // The saved forms: "Buy", {"ValueFraction": 0.5}.
 Json save(Side side);
 Json save(const Size& size);
-Status load(const Json& saved, Side& side, FieldKind = FieldKind::state);
-Status load(const Json& saved, Size& size, FieldKind = FieldKind::state);
+Status load(const Json& saved, Side& side, Reading = Reading::state);
+Status load(const Json& saved, Size& size, Reading = Reading::state);
 
 }  // namespace torvex

@@ -7,7 +7,7 @@ namespace {
 CostConfig read_dict(PyObject* dict, std::string_view place) {
     CostConfig config;
     const Json document = value_or_raise(normalize_cost_dict(py_to_json(dict)));
-    if (const Status status = load(document, config); !status) {
+    if (const Status status = load(document, config, Reading::document); !status) {
         raise(error_class(ErrorClass::SpecError), fill("{}: {}", place, status.error().text()));
     }
     return config;

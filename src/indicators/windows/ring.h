@@ -101,7 +101,7 @@ public:
     Json save() const { return torvex::save(values()); }
     Status load(const Json& saved) {
         std::vector<T> values;
-        if (Status status = torvex::load(saved, values, FieldKind::gappy_state); !status) return status;
+        if (Status status = torvex::load(saved, values, Reading::gappy_state); !status) return status;
         if (values.size() > capacity_) {
             return refuse(
                 fill("window holds {} samples, more than its capacity of {}", values.size(), capacity_));

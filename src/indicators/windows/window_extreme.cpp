@@ -15,7 +15,7 @@ struct SavedCandidate {
         if (Status status = expect_tuple(saved, 2); !status) return status;
         const Json::List& pair = *saved.list();
         if (Status status = torvex::load(pair[0], index); !status) return status;
-        return torvex::load(pair[1], value, FieldKind::gappy_state);
+        return torvex::load(pair[1], value, Reading::gappy_state);
     }
 };
 

@@ -16,7 +16,6 @@ struct ScopedEntry {
     Model model;
 
     static constexpr const char* name = "struct ScopedEntry";
-    static constexpr bool closed = true;
     static constexpr auto fields() {
         return std::tuple{state("symbol", &ScopedEntry::symbol), state("freq", &ScopedEntry::freq),
                           state("model", &ScopedEntry::model)};
@@ -30,7 +29,6 @@ struct LegConfig {
     std::vector<ScopedEntry<Model>> scoped;  // the last that matches holds
 
     static constexpr const char* name = "struct LegConfig";
-    static constexpr bool closed = true;
     static constexpr auto fields() {
         return std::tuple{
             defaulted("default", &LegConfig::default_model), defaulted("by_symbol", &LegConfig::by_symbol),
@@ -48,7 +46,6 @@ struct CostConfig {
     Json meta;  // the author's own notes
 
     static constexpr const char* name = "struct CostConfig";
-    static constexpr bool closed = true;
     static constexpr auto fields() {
         return std::tuple{defaulted("commission", &CostConfig::commission),
                           defaulted("spread", &CostConfig::spread),

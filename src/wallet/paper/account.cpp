@@ -28,7 +28,7 @@ double Account::equity_at(const Symbol& symbol, double at) const {
     return at * position(symbol) + funds + marked_sum(0.0, positions | std::views::transform(value));
 }
 
-RestOfBook Account::rest_of_book(const Symbol& symbol, Mark mark) const {
+OtherPositions Account::other_positions(const Symbol& symbol, Mark mark) const {
     std::vector<double> values;
     values.reserve(positions.size());
     for (const auto& [other, units] : positions) {
@@ -49,7 +49,7 @@ std::vector<Symbol> Account::closing_order() const {
     };
     std::vector<Held> held;
     for (const auto& [symbol, units] : positions) {
-        if (std::fabs(units) <= kFlat) continue;
+        if (is_flat(units)) continue;
         held.push_back({units < 0.0, std::bit_cast<std::uint64_t>(price(symbol)), symbol});
     }
     std::ranges::sort(held);
@@ -57,10 +57,8 @@ std::vector<Symbol> Account::closing_order() const {
     return {symbols.begin(), symbols.end()};
 }
 
-void Account::drop_orders_of(const Symbol& symbol) {
-    pending.erase(symbol);
-    protective.erase(symbol);
-    limits.erase(symbol);
+bool Account::is_untouched() const {
+    return positions.empty() && pending.empty() && protective.empty() && limits.empty();
 }
 
 void Account::drop_all_orders() {

@@ -6,11 +6,10 @@
 
 #include "wallet/marked_sum.h"
 #include "wallet/paper/working_orders.h"
+#include "wallet/rules.h"
 #include "wallet/symbol_table.h"
 
 namespace torvex {
-
-inline constexpr double kFlat = 1e-8;  // a position this close to zero is none
 
 // The last bar of a symbol.
 struct Quote {
@@ -36,7 +35,7 @@ enum class Mark {
 
 // The value of all positions but one. A gap in the data must not lift the limits on the others: a long that has no
 // price at the moment counts for nothing, and with such a short both sums are NaN, beside which nothing grows.
-struct RestOfBook {
+struct OtherPositions {
     double value = 0.0;
     double gross = 0.0;
 };
@@ -58,13 +57,13 @@ struct Account {
     double price(const Symbol& symbol, Mark mark = Mark::close) const;  // 0 for a symbol that was never fed
     double equity(Mark mark = Mark::close) const;
     double equity_at(const Symbol& symbol, double at) const;  // with the symbol valued at a price of its own
-    RestOfBook rest_of_book(const Symbol& symbol, Mark mark) const;
+    OtherPositions other_positions(const Symbol& symbol, Mark mark) const;
 
     // What is held, in the order in which it is to be closed: longs before shorts, whose buying back they pay for,
     // and the lowest price first.
     std::vector<Symbol> closing_order() const;
 
-    void drop_orders_of(const Symbol& symbol);
+    bool is_untouched() const;  // nothing held, and no order working
     void drop_all_orders();
 
     static constexpr const char* name = "struct WalletSnapshot";

@@ -13,9 +13,9 @@ struct Deal {
     double commission;
 };
 
-Deal priced(const Books& books, const Execution& order, double traded) {
-    const TradingCosts& costs = books.costs_of(order.symbol);
-    const Candle& bar = books.account.bars.find(order.symbol)->bar;
+Deal priced(const Desk& desk, const Execution& order, double traded) {
+    const TradingCosts& costs = desk.costs_of(order.symbol);
+    const Candle& bar = desk.account.bars.find(order.symbol)->bar;
     const Side side = traded > 0.0 ? Side::buy : Side::sell;
     const double units = std::fabs(traded);
     // A limit order waits for its price instead of taking the market's.
@@ -25,9 +25,9 @@ Deal priced(const Books& books, const Execution& order, double traded) {
     return {price, costs.commission.commission(units * price, units)};
 }
 
-std::optional<WalletError> untradable(const Books& books, const Execution& order, double traded) {
+std::optional<WalletError> untradable(const Desk& desk, const Execution& order, double traded) {
     if (!std::isfinite(traded)) return WalletError::non_finite_quantity;
-    const Quote* quote = books.account.bars.find(order.symbol);
+    const Quote* quote = desk.account.bars.find(order.symbol);
     if (!quote) return WalletError::no_price;
     if (!is_price(order.price)) return WalletError::non_positive_price;
     const double near = touch(order.price);
@@ -36,38 +36,44 @@ std::optional<WalletError> untradable(const Books& books, const Execution& order
 }
 
 // The account's equity once the deal is done, with the symbol valued at the deal's price.
-double equity_after(const Books& books, const Deal& deal, double position, const RestOfBook& rest) {
-    return position * deal.price + books.account.funds + rest.value - deal.commission;
+double equity_after(const Desk& desk, const Deal& deal, double position, const OtherPositions& rest) {
+    return position * deal.price + desk.account.funds + rest.value - deal.commission;
 }
 
-std::optional<WalletError> unaffordable(const Books& books, const Execution& order, double position,
-                                        const Deal& deal, const RestOfBook& rest) {
+std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order, double position,
+                                        const Deal& deal, const OtherPositions& rest) {
     if (!is_price(deal.price)) return WalletError::non_positive_price;
     const double traded = order.target - position;
     const double cost = traded * deal.price + deal.commission;
-    if (traded > 0.0 && books.lacks_cash(cost)) return WalletError::insufficient_funds;
+    if (traded > 0.0 && desk.ceiling().lacks_cash(cost, desk.account.funds))
+        return WalletError::insufficient_funds;
     const double gross = std::fabs(order.target) * deal.price;
     if (std::fabs(order.target) > std::fabs(position) &&
-        books.exceeds_ceiling(gross, equity_after(books, deal, position, rest), rest.gross)) {
+        desk.ceiling().is_exceeded(gross, equity_after(desk, deal, position, rest), rest.gross)) {
         return WalletError::exposure_limit;
     }
-    if (!std::isfinite(books.account.funds - cost)) return WalletError::non_finite_quantity;
+    if (!std::isfinite(desk.account.funds - cost)) return WalletError::non_finite_quantity;
     return std::nullopt;
 }
 
-void move_position(Account& account, const Execution& order, double position, double traded) {
+void move_position(Desk& desk, const Execution& order, double position, double traded) {
+    Account& account = desk.account;
     const double moved = position + traded;
-    if (std::fabs(moved) <= kFlat) {
+    if (is_flat(moved)) {
         account.positions.erase(order.symbol);
         account.protective.erase(order.symbol);
         return;
     }
     account.positions[order.symbol] = moved;
     Protective* legs = account.protective.find(order.symbol);
-    const bool has_turned = position * moved < 0.0;
-    if (!legs || !has_turned) return;
-    legs->keep_for_new_side(moved > 0.0, order.id, account.bars.find(order.symbol)->close_before);
-    if (legs->is_empty()) account.protective.erase(order.symbol);
+    if (!legs || desk.is_aside(order.id)) return;  // during a run the legs guard what is the run's
+    const double own_before = position - order.beside, own = moved - order.beside;
+    if (is_flat(own)) {
+        account.protective.erase(order.symbol);
+    } else if (!is_flat(own_before) && own_before * own < 0.0) {
+        legs->keep_for_new_side(own > 0.0, order.id, account.bars.find(order.symbol)->close_before);
+        if (legs->is_empty()) account.protective.erase(order.symbol);
+    }
 }
 
 struct Fitted {
@@ -76,30 +82,35 @@ struct Fitted {
 };
 
 // One step of fitting: the target that the account could carry at the costs of the order as it is.
-Fitted shrunk(const Books& books, const Execution& order, const RestOfBook& rest) {
-    const double position = books.account.position(order.symbol);
+Fitted shrunk(const Desk& desk, const Execution& order, const OtherPositions& rest) {
+    const double position = desk.account.position(order.symbol);
+    const double own_target = order.target - order.beside;
     const double traded = order.target - position;
-    const Deal deal = priced(books, order, traded);
+    const Deal deal = priced(desk, order, traded);
     if (!is_price(deal.price)) {
         // The bar is too thin for the order. A short that was to grow is not bought back for that.
-        const bool is_held_side = position * order.target > 0.0;
-        return {is_held_side ? position : 0.0, WalletError::non_positive_price};
+        const bool is_held_side = (position - order.beside) * own_target > 0.0;
+        return {is_held_side ? position : order.beside, WalletError::non_positive_price};
     }
 
     Fitted fitted{order.target, {}};
     const double cost = traded * deal.price + deal.commission;
-    if (traded > 0.0 && books.lacks_cash(cost)) {
+    if (traded > 0.0 && desk.ceiling().lacks_cash(cost, desk.account.funds)) {
         // Only what is traded shrinks. Scaling the whole target would sell from a position that was to grow.
-        const double bought = traded * std::clamp(books.account.funds / cost, 0.0, 1.0);
+        const double bought = traded * std::clamp(desk.account.funds / cost, 0.0, 1.0);
         fitted = {position + bought, WalletError::insufficient_funds};
-        if (fitted.target * order.target < 0.0) fitted.target = 0.0;
+        if ((fitted.target - order.beside) * own_target < 0.0) fitted.target = order.beside;
     }
 
     const double gross = deal.price * std::fabs(order.target);
-    const double equity = equity_after(books, deal, position, rest);
-    if (std::fabs(order.target) > std::fabs(position) && books.exceeds_ceiling(gross, equity, rest.gross)) {
-        const double room = books.settings.exposure_ceiling() * equity - rest.gross;
-        const double carried = order.target * std::clamp(room / gross, 0.0, 1.0);
+    const double equity = equity_after(desk, deal, position, rest);
+    if (std::fabs(order.target) > std::fabs(position) &&
+        desk.ceiling().is_exceeded(gross, equity, rest.gross)) {
+        // What is held beside the order takes its part of the room, or adds to it from the other side.
+        const double taken = std::copysign(order.beside, order.beside * own_target) * deal.price;
+        const double room = desk.settings.exposure_ceiling() * equity - rest.gross - taken;
+        const double own_gross = deal.price * std::fabs(own_target);
+        const double carried = order.beside + own_target * std::clamp(room / own_gross, 0.0, 1.0);
         if (!fitted.error) return {carried, WalletError::exposure_limit};
         // A lack of cash never turns a purchase into a sale.
         fitted.target = std::max(position, std::min(carried, fitted.target));
@@ -111,12 +122,12 @@ Fitted shrunk(const Books& books, const Execution& order, const RestOfBook& rest
 constexpr int kFittingSteps = 64;
 
 // Shrinks the order until the account can carry it with its costs, which depend on its size.
-Fitted fit_to_account(const Books& books, Execution order, const RestOfBook& rest) {
-    const double position = books.account.position(order.symbol);
+Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& rest) {
+    const double position = desk.account.position(order.symbol);
     const bool only_sells = order.target <= position && std::fabs(order.target) <= std::fabs(position);
     std::optional<WalletError> error;
-    for (int step = 0; step < kFittingSteps && order.target != 0.0 && !only_sells; ++step) {
-        const Fitted next = shrunk(books, order, rest);
+    for (int step = 0; step < kFittingSteps && order.target != order.beside && !only_sells; ++step) {
+        const Fitted next = shrunk(desk, order, rest);
         if (!next.error) break;
         const bool has_settled = std::fabs(order.target - next.target) <= tolerance(order.target);
         order.target = next.target;
@@ -128,56 +139,57 @@ Fitted fit_to_account(const Books& books, Execution order, const RestOfBook& res
 
 }  // namespace
 
-RestOfBook rest_beside(const Account& account, const Execution& order, Mark mark) {
+OtherPositions rest_beside(const Account& account, const Execution& order, Mark mark) {
     const bool grows = std::fabs(order.target) > std::fabs(account.position(order.symbol));
-    return grows ? account.rest_of_book(order.symbol, mark) : RestOfBook();
+    return grows ? account.other_positions(order.symbol, mark) : OtherPositions();
 }
 
-std::expected<std::optional<Order>, WalletError> fill_at(Books& books, Execution order, const RestOfBook& rest,
-                                                         double requested) {
+std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution order,
+                                                         const OtherPositions& rest, double requested) {
     // A remainder that counts as flat is traded too. Left behind, it would leave the books without a fill.
-    if (std::fabs(order.target) <= kFlat) order.target = 0.0;
-    const double position = books.account.position(order.symbol);
+    if (is_flat(order.target - order.beside)) order.target = order.beside;
+    const double position = desk.account.position(order.symbol);
     const double traded = order.target - position;
-    if (std::fabs(traded) <= kFlat) return std::nullopt;
-    if (const auto error = untradable(books, order, traded)) return std::unexpected(*error);
-    const Deal deal = priced(books, order, traded);
-    if (const auto error = unaffordable(books, order, position, deal, rest)) return std::unexpected(*error);
+    if (is_flat(traded)) return std::nullopt;
+    if (const auto error = untradable(desk, order, traded)) return std::unexpected(*error);
+    const Deal deal = priced(desk, order, traded);
+    if (const auto error = unaffordable(desk, order, position, deal, rest)) return std::unexpected(*error);
 
-    books.account.funds -= traded * deal.price + deal.commission;
-    move_position(books.account, order, position, traded);
+    desk.account.funds -= traded * deal.price + deal.commission;
+    move_position(desk, order, position, traded);
     const double units = std::fabs(traded);
     const Order filled{order.symbol,    traded > 0.0 ? Side::buy : Side::sell,
                        units,           deal.price,
                        order.kind,      order.id,
                        deal.commission, std::fmax(std::fabs(requested - position), units)};
-    books.log.add(filled);
+    desk.log.add(filled);
+    if (desk.is_aside(filled.id)) desk.put_aside(filled);
     return filled;
 }
 
-void execute(Books& books, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled) {
+void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled) {
     const auto log_refusal = [&](WalletError error) {
-        books.log.add(Rejection{order.id, order.symbol, error, order.kind});
+        desk.log.add(Rejection{order.id, order.symbol, error, order.kind});
     };
     // Without a price a share of the account is no units, which must not pass for nothing to do.
     if (is_fitted && !is_price(order.price)) return log_refusal(WalletError::non_positive_price);
 
-    const double position = books.account.position(order.symbol), requested = order.target;
-    const RestOfBook rest = rest_beside(books.account, order, mark);
+    const double position = desk.account.position(order.symbol), requested = order.target;
+    const OtherPositions rest = rest_beside(desk.account, order, mark);
     std::optional<WalletError> shortfall;
     // Without a number for the rest there is nothing to fit to, and what grows is refused.
     if (is_fitted && !std::isnan(rest.gross)) {
-        const Fitted fitted = fit_to_account(books, order, rest);
+        const Fitted fitted = fit_to_account(desk, order, rest);
         order.target = fitted.target;
         shortfall = fitted.error;
     }
 
-    const auto outcome = fill_at(books, order, rest, requested);
+    const auto outcome = fill_at(desk, order, rest, requested);
     if (!outcome) {
         log_refusal(outcome.error());
     } else if (*outcome) {
-        filled.push_back(**outcome);
-    } else if (shortfall && std::fabs(requested - position) > kFlat) {
+        if (!desk.is_aside(order.id)) filled.push_back(**outcome);
+    } else if (shortfall && !is_flat(requested - position)) {
         log_refusal(*shortfall);
     }
 }

@@ -2,7 +2,7 @@
 // against the cash and the exposure that the account allows, and booked whole or not at all.
 #pragma once
 
-#include "wallet/paper/books.h"
+#include "wallet/paper/desk.h"
 
 namespace torvex {
 
@@ -13,6 +13,7 @@ struct Execution {
     OrderId id;
     double price;
     double target;
+    double beside = 0.0;  // the part of the target that the order must leave as it is
 };
 
 // When an order fills among others: what brings cash in goes before what spends it, and otherwise the older order.
@@ -23,15 +24,15 @@ struct Turn {
 };
 
 // The rest of the book for an order. It counts only where the position grows, and is not added up elsewhere.
-RestOfBook rest_beside(const Account& account, const Execution& order, Mark mark);
+OtherPositions rest_beside(const Account& account, const Execution& order, Mark mark);
 
 // Gives the fill, nothing where the position is at its target already, or the reason why the order is refused.
 // `requested` is the target that was asked for before the order was fitted to the account.
-std::expected<std::optional<Order>, WalletError> fill_at(Books& books, Execution order, const RestOfBook& rest,
-                                                         double requested);
+std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution order,
+                                                         const OtherPositions& rest, double requested);
 
 // Fills an order with the rest of the book valued at the mark, and logs why where it can't. A fitted order shrinks
 // to what the account can carry instead of being refused.
-void execute(Books& books, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled);
+void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled);
 
 }  // namespace torvex

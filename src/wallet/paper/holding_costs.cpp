@@ -4,31 +4,31 @@ namespace torvex {
 namespace {
 
 // The part of a year since the previous bar, as far as the bars' times tell it.
-std::optional<double> elapsed(const Books& books, std::optional<Timestamp> now) {
-    const std::optional<std::int64_t> last = books.account.last_bar_time;
-    if (!last || !now || now->milliseconds <= *last) return books.settings.bar_year_fraction;
+std::optional<double> elapsed(const Desk& desk, std::optional<Timestamp> now) {
+    const std::optional<std::int64_t> last = desk.account.last_bar_time;
+    if (!last || !now || now->milliseconds <= *last) return desk.settings.bar_year_fraction;
     return (static_cast<double>(now->milliseconds) - static_cast<double>(*last)) / 1000.0 / kSecondsPerYear;
 }
 
 }  // namespace
 
-void HoldingCosts::observe(const Books& books, const Symbol& symbol, const Atom& atom) {
+void HoldingCosts::observe(const Desk& desk, const Symbol& symbol, const Atom& atom) {
     if (!bar_time_) bar_time_ = atom.time;
-    const auto column = books.costs_of(symbol).carry.column();
+    const auto column = desk.costs_of(symbol).carry.column();
     const OverlayValue* cell = column && atom.overlays ? atom.overlays->get_by_key(*column) : nullptr;
     const double* rate = cell ? std::get_if<double>(cell) : nullptr;
-    if (rate && std::isfinite(*rate)) samples_[symbol] = {*rate, books.account.bar_number};
+    if (rate && std::isfinite(*rate)) samples_[symbol] = {*rate, desk.account.bar_number};
 }
 
-void HoldingCosts::charge(Books& books, std::span<const Fed> fed) {
-    Account& account = books.account;
-    const std::optional<double> year_fraction = elapsed(books, bar_time_);
+void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed) {
+    Account& account = desk.account;
+    const std::optional<double> year_fraction = elapsed(desk, bar_time_);
     double charge = 0.0;
     if (!account.positions.empty()) {
-        for (const Fed& symbol : fed) charge += carry(books, symbol, year_fraction);
+        for (const Fed& symbol : fed) charge += carry(desk, symbol, year_fraction);
     }
     if (year_fraction && account.funds < 0.0) {
-        charge += *year_fraction * books.settings.margin_rate * -account.funds;
+        charge += *year_fraction * desk.settings.margin_rate * -account.funds;
     }
     account.funds -= charge;
 
@@ -36,14 +36,14 @@ void HoldingCosts::charge(Books& books, std::span<const Fed> fed) {
     bar_time_.reset();
 }
 
-double HoldingCosts::carry(const Books& books, const Fed& fed, std::optional<double> year_fraction) {
-    const double units = books.account.position(*fed.symbol);
-    if (std::fabs(units) <= kFlat) return 0.0;
-    const CarryModel& model = books.costs_of(*fed.symbol).carry;
+double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction) {
+    const double units = desk.account.position(*fed.symbol);
+    if (is_flat(units)) return 0.0;
+    const CarryModel& model = desk.costs_of(*fed.symbol).carry;
     std::optional<double> rate;
     if (model.column()) {
         const Sample* sample = samples_.find(*fed.symbol);
-        if (sample && sample->bar_number == books.account.bar_number) rate = sample->rate;
+        if (sample && sample->bar_number == desk.account.bar_number) rate = sample->rate;
         ++coverage_.wanted;
         coverage_.seen += rate.has_value();
     }

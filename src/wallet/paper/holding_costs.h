@@ -2,7 +2,7 @@
 #pragma once
 
 #include "market/atom.h"
-#include "wallet/paper/books.h"
+#include "wallet/paper/desk.h"
 #include "wallet/wallet.h"
 
 namespace torvex {
@@ -10,15 +10,15 @@ namespace torvex {
 class HoldingCosts {
 public:
     // Reads the time of the coming bar, and the rate that the symbol's carry model samples.
-    void observe(const Books& books, const Symbol& symbol, const Atom& atom);
+    void observe(const Desk& desk, const Symbol& symbol, const Atom& atom);
 
     // Charges the carry of what was held coming into the bar, and interest on what was borrowed.
-    void charge(Books& books, std::span<const Fed> fed);
+    void charge(Desk& desk, std::span<const Fed> fed);
 
     CarryCoverage coverage() const { return coverage_; }
 
 private:
-    double carry(const Books& books, const Fed& fed, std::optional<double> year_fraction);
+    double carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction);
 
     struct Sample {
         double rate;

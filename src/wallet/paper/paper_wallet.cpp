@@ -2,28 +2,48 @@
 
 namespace torvex {
 
-PaperWallet::PaperWallet(double funds) { books_.account.funds = books_.account.initial_funds = funds; }
+PaperWallet::PaperWallet(double funds) { desk_.account.funds = desk_.account.initial_funds = funds; }
 
 Result<PaperWallet> PaperWallet::create(double funds, PaperSettings settings) {
     if (Status status = settings.check(); !status) return std::unexpected(std::move(status.error()));
+    if (!std::isfinite(funds)) return refuse(fill("funds must be finite, got {}", funds));
     PaperWallet wallet(funds);
-    wallet.books_.settings = std::move(settings);
+    wallet.desk_.settings = std::move(settings);
     return wallet;
 }
 
+std::vector<Rejection> PaperWallet::take_rejections() {
+    std::vector<Rejection> rejections = desk_.log.take_rejections();
+    std::erase_if(rejections, [&](const Rejection& rejection) { return desk_.is_aside(rejection.id); });
+    return rejections;
+}
+
 std::optional<double> PaperWallet::price(const Symbol& symbol) const {
-    const Quote* quote = books_.account.bars.find(symbol);
+    const Quote* quote = desk_.account.bars.find(symbol);
     return quote ? std::optional(quote->bar.close) : std::nullopt;
+}
+
+Units PaperWallet::position(const Symbol& symbol) const {
+    const double held = desk_.account.position(symbol);
+    return {symbol, desk_.aside ? held - desk_.aside->units(symbol) : held};
 }
 
 std::vector<Units> PaperWallet::positions() const {
     std::vector<Units> positions;
-    for (const auto& [symbol, units] : books_.account.positions) positions.push_back({symbol, units});
+    for (const auto& [symbol, held] : desk_.account.positions) {
+        if (const Units own = position(symbol); !is_flat(own.units)) positions.push_back(own);
+    }
     return positions;
 }
 
+void PaperWallet::begin_run() {
+    desk_.log.take_rejections();
+    if (desk_.account.is_untouched()) return;
+    desk_.aside.emplace(desk_.account.positions, 0.0, desk_.account.next_id);
+}
+
 Refusable PaperWallet::adjust_funds(double delta) {
-    double& funds = books_.account.funds;
+    double& funds = desk_.account.funds;
     const double adjusted = funds + delta;
     if (!std::isfinite(adjusted)) return std::unexpected(WalletError::non_finite_quantity);
     // A deposit is welcome even where it leaves the account in debt.
@@ -33,22 +53,22 @@ Refusable PaperWallet::adjust_funds(double delta) {
 }
 
 Refusable PaperWallet::set_costs_for(const Symbol& symbol, TradingCosts costs) {
-    books_.costs[symbol] = std::move(costs);
+    desk_.costs[symbol] = std::move(costs);
     return {};
 }
 
 void PaperWallet::reset() {
-    Account& account = books_.account;
+    Account& account = desk_.account;
     account.positions.clear();
     account.bars.clear();
     account.drop_all_orders();
     account.funds = account.initial_funds;
     account.next_id = {};
-    books_.log.clear();
+    desk_.log.clear();
 }
 
 Status PaperWallet::restore_state(const Json& state) {
-    Status status = load(state, books_.account);
+    Status status = load(state, desk_.account);
     return status ? std::move(status) : within("wallet: ", std::move(status));
 }
 

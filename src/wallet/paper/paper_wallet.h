@@ -7,7 +7,7 @@
 // that bring some in come before those that spend it, whatever order the symbols arrive in.
 #pragma once
 
-#include "wallet/paper/books.h"
+#include "wallet/paper/desk.h"
 #include "wallet/paper/holding_costs.h"
 #include "wallet/wallet.h"
 
@@ -19,10 +19,10 @@ public:
     static Result<PaperWallet> create(double funds, PaperSettings settings);
 
     // --- the account ---
-    double funds() const override { return books_.account.funds; }
-    Units position(const Symbol& symbol) const override { return {symbol, books_.account.position(symbol)}; }
+    double funds() const override { return desk_.account.funds; }
+    Units position(const Symbol& symbol) const override;
     std::optional<double> price(const Symbol& symbol) const override;
-    double equity() const override { return books_.account.equity(); }
+    double equity() const override { return desk_.equity(); }
     std::vector<Units> positions() const override;  // in the order of the symbols' texts
     Refusable adjust_funds(double delta) override;
 
@@ -31,7 +31,7 @@ public:
     double deployment() const override { return settings().leverage; }
     std::optional<double> leverage(const Symbol&) const override { return settings().exposure_ceiling(); }
     std::optional<std::string> quote_ccy() const override { return settings().quote_ccy; }
-    const PaperSettings& settings() const { return books_.settings; }
+    const PaperSettings& settings() const { return desk_.settings; }
 
     // --- bars: paper/bars.cpp ---
     void observe(const Symbol& symbol, const Atom& atom) override;
@@ -52,26 +52,36 @@ public:
     std::vector<Order> flatten() override;
     std::vector<Order> settle_pending() override;
 
+    // --- runs ---
+    // From here to the end of a run the wallet speaks of the run's part of the account alone. What the account holds
+    // already stays as it is, beside the run: it counts in no position, equity or target, and no order of the run
+    // trades it. Cash and exposure are those of the whole account. Orders that were submitted before go on with the
+    // user's holdings, and reach neither the run's fills nor its refusals.
+    void begin_run();
+    void end_run() { desk_.aside.reset(); }
+
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
-    std::vector<Rejection> take_rejections() override { return books_.log.take_rejections(); }
-    const std::vector<Order>& orders() const { return books_.log.orders(); }
-    std::optional<std::size_t> retention() const { return books_.log.retention(); }
-    void set_retention(std::optional<std::size_t> entries) { books_.log.set_retention(entries); }
+    std::vector<Rejection> take_rejections() override;
+    const std::vector<Order>& orders() const { return desk_.log.orders(); }
+    std::optional<std::size_t> retention() const { return desk_.log.retention(); }
+    void set_retention(std::optional<std::size_t> entries) { desk_.log.set_retention(entries); }
 
     // Back to the initial funds: nothing held, fed, working or logged. Settings and costs stay.
     void reset();
 
     // The account without its settings, costs and reports. A refused state changes nothing.
-    Json snapshot_state() const { return save(books_.account); }
+    Json snapshot_state() const { return save(desk_.account); }
     Status restore_state(const Json& state);
 
 private:
+    std::optional<double> holdings(const Symbol& symbol) const;
+    Size share_of_whole(Size size) const;
     Submission refuse_order(OrderId id, const Symbol& symbol, WalletError error);
     Submission set_leg(const Symbol& symbol, std::optional<Leg> Protective::*leg, double trigger, Size size);
     void store(std::span<const SymbolBar> bars);
 
-    Books books_;
+    Desk desk_;
     HoldingCosts holding_costs_;
     std::vector<Fed> fed_;  // the bar being fed, each symbol once
 };

@@ -20,8 +20,6 @@ struct PaperSettings {
     std::optional<std::string> quote_ccy{};      // a label only
 
     double exposure_ceiling() const { return max_gross.value_or(leverage); }
-    // An account that can't borrow: what it buys must be covered by its cash.
-    bool is_cash_account() const { return exposure_ceiling() <= 1.0; }
 
     Status check() const;
 };

@@ -6,19 +6,20 @@
 namespace torvex {
 
 std::vector<Order> PaperWallet::settle_position(const Symbol& symbol, double target) {
-    Account& account = books_.account;
-    account.drop_orders_of(symbol);
+    Account& account = desk_.account;
+    desk_.drop_orders_of(symbol);
     OrderId id = account.next_id.take();
 
     WalletError error = WalletError::no_price;
     if (account.bars.find(symbol)) {
-        const Execution order{symbol, OrderKind::market, id, account.price(symbol), target};
-        const auto outcome = fill_at(books_, order, rest_beside(account, order, Mark::close), target);
+        const double beside = desk_.aside ? desk_.aside->units(symbol) : 0.0;
+        const Execution order{symbol, OrderKind::market, id, account.price(symbol), beside + target, beside};
+        const auto outcome = fill_at(desk_, order, rest_beside(account, order, Mark::close), order.target);
         if (outcome) return *outcome ? std::vector{**outcome} : std::vector<Order>();
         error = outcome.error();
         id = account.next_id.take();
     }
-    books_.log.add(Rejection{id, symbol, error, OrderKind::market});
+    desk_.log.add(Rejection{id, symbol, error, OrderKind::market});
     return {};
 }
 
@@ -28,13 +29,15 @@ std::vector<Order> PaperWallet::settle_pending() {
         Units target;
     };
     // Every target is fixed before the first fill.
-    const double equity = books_.account.equity();
+    const double equity = desk_.account.equity();
     std::vector<Settled> queue;
-    for (const auto& [symbol, order] : books_.account.pending) {
-        const double position = books_.account.position(symbol);
+    for (const auto& [symbol, order] : desk_.account.pending) {
+        if (desk_.is_aside(order.id())) continue;
+        const double position = desk_.account.position(symbol);
         const std::optional<double> close = price(symbol);
-        const double target = close ? books_.target_of(order, symbol, *close, equity) : position;
-        queue.push_back({{target > position, order.id()}, {symbol, target}});
+        const double target = close ? desk_.target_of(order, symbol, *close, equity) : position;
+        const double beside = desk_.beside(symbol, order.id(), order.holdings());
+        queue.push_back({{target > position, order.id()}, {symbol, target - beside}});
     }
     std::ranges::stable_sort(queue, {}, &Settled::turn);
 
@@ -47,10 +50,11 @@ std::vector<Order> PaperWallet::settle_pending() {
 
 std::vector<Order> PaperWallet::flatten() {
     std::vector<Order> filled;
-    for (const Symbol& symbol : books_.account.closing_order()) {
+    for (const Symbol& symbol : desk_.account.closing_order()) {
+        if (is_flat(position(symbol).units)) continue;
         std::ranges::copy(settle_position(symbol, 0.0), std::back_inserter(filled));
     }
-    books_.account.drop_all_orders();
+    desk_.drop_all_orders();
     return filled;
 }
 

@@ -11,45 +11,65 @@ std::optional<WalletError> unpriced(const Account& account, const Symbol& symbol
 
 // Why the account could not carry the target if it filled at the last close. The fill tests again, against the
 // account and the price of its time.
-std::optional<WalletError> insolvent(const Books& books, const Units& target) {
-    const Account& account = books.account;
+std::optional<WalletError> insolvent(const Desk& desk, const Units& target) {
+    const Account& account = desk.account;
     const double position = account.position(target.symbol), price = account.price(target.symbol);
     const double bought = target.units - position;
-    if (bought > 0.0 && books.lacks_cash(bought * price)) return WalletError::insufficient_funds;
+    if (bought > 0.0 && desk.ceiling().lacks_cash(bought * price, account.funds))
+        return WalletError::insufficient_funds;
     if (std::fabs(target.units) <= std::fabs(position)) return std::nullopt;
 
-    const RestOfBook rest = account.rest_of_book(target.symbol, Mark::close);
+    const OtherPositions rest = account.other_positions(target.symbol, Mark::close);
     const double equity = rest.value + (position * price + account.funds);
-    const bool exceeds = books.exceeds_ceiling(std::fabs(target.units) * price, equity, rest.gross);
+    const bool exceeds = desk.ceiling().is_exceeded(std::fabs(target.units) * price, equity, rest.gross);
     return exceeds ? std::optional(WalletError::exposure_limit) : std::nullopt;
 }
 
 }  // namespace
 
+// What the user holds of a symbol, for the orders of a run.
+std::optional<double> PaperWallet::holdings(const Symbol& symbol) const {
+    const double held = desk_.aside ? desk_.aside->units(symbol) : 0.0;
+    return held == 0.0 ? std::nullopt : std::optional(held);
+}
+
+// A run's share of its part of the account, as a share of the whole.
+Size PaperWallet::share_of_whole(Size size) const {
+    if (!desk_.aside || size.kind != Size::Kind::value_fraction) return size;
+    const double whole = desk_.account.equity();
+    if (!is_flat(whole)) size.number *= desk_.equity() / whole;
+    return size;
+}
+
 Submission PaperWallet::refuse_order(OrderId id, const Symbol& symbol, WalletError error) {
-    books_.log.add(Rejection{id, symbol, error, OrderKind::market});
+    desk_.log.add(Rejection{id, symbol, error, OrderKind::market});
     return std::unexpected(error);
 }
 
 Submission PaperWallet::set_position(const Units& target) {
-    const OrderId id = books_.account.next_id.take();
+    const OrderId id = desk_.account.next_id.take();
     if (!std::isfinite(target.units)) return refuse_order(id, target.symbol, WalletError::non_finite_quantity);
-    if (const auto error = unpriced(books_.account, target.symbol))
+    if (const auto error = unpriced(desk_.account, target.symbol))
         return refuse_order(id, target.symbol, *error);
-    if (const auto error = insolvent(books_, target)) return refuse_order(id, target.symbol, *error);
-    books_.account.pending[target.symbol] = TargetOrder{target.units, id};
+    const std::optional<double> holdings = this->holdings(target.symbol);
+    const double units = target.units + holdings.value_or(0.0);
+    if (const auto error = insolvent(desk_, {target.symbol, units})) {
+        return refuse_order(id, target.symbol, *error);
+    }
+    desk_.account.pending[target.symbol] = TargetOrder{units, id, holdings};
     return id;
 }
 
 Submission PaperWallet::set(const Symbol& symbol, Side side, Size size) {
-    const OrderId id = books_.account.next_id.take();
-    if (const auto error = unpriced(books_.account, symbol)) return refuse_order(id, symbol, *error);
+    const OrderId id = desk_.account.next_id.take();
+    if (const auto error = unpriced(desk_.account, symbol)) return refuse_order(id, symbol, *error);
     if (!std::isfinite(size.number)) return refuse_order(id, symbol, WalletError::non_finite_quantity);
+    const std::optional<double> holdings = this->holdings(symbol);
     if (size.kind == Size::Kind::units) {
-        const Units target{symbol, toward(side, std::fabs(size.number))};
-        if (const auto error = insolvent(books_, target)) return refuse_order(id, symbol, *error);
+        const Units target{symbol, holdings.value_or(0.0) + toward(side, std::fabs(size.number))};
+        if (const auto error = insolvent(desk_, target)) return refuse_order(id, symbol, *error);
     }
-    books_.account.pending[symbol] = SizedOrder{side, size, id};
+    desk_.account.pending[symbol] = SizedOrder{side, share_of_whole(size), id, holdings};
     return id;
 }
 
@@ -61,39 +81,39 @@ Submission PaperWallet::set_take_profit(const Symbol& symbol, double trigger, Si
 }
 Submission PaperWallet::set_leg(const Symbol& symbol, std::optional<Leg> Protective::*leg, double trigger,
                                 Size size) {
-    const OrderId id = books_.account.next_id.take();
+    const OrderId id = desk_.account.next_id.take();
     if (!std::isfinite(trigger) || !std::isfinite(size.number)) {
         return refuse_order(id, symbol, WalletError::non_finite_quantity);
     }
-    books_.account.protective[symbol].*leg = Leg{trigger, size, id};
+    desk_.account.protective[symbol].*leg = Leg{trigger, share_of_whole(size), id, holdings(symbol)};
     return id;
 }
 
 Submission PaperWallet::set_limit(const Symbol& symbol, Side side, Size size, double limit) {
     // A bad price is no order yet: it takes no id and leaves no record.
     if (!std::isfinite(limit) || limit <= 0.0) return std::unexpected(WalletError::non_positive_price);
-    const OrderId id = books_.account.next_id.take();
+    const OrderId id = desk_.account.next_id.take();
     if (!std::isfinite(size.number)) return refuse_order(id, symbol, WalletError::non_finite_quantity);
-    books_.account.limits[symbol] = {side, size, limit, id};
+    desk_.account.limits[symbol] = {side, share_of_whole(size), limit, id, holdings(symbol)};
     return id;
 }
 
 Refusable PaperWallet::cancel_protective(const Symbol& symbol) {
-    books_.account.protective.erase(symbol);
+    desk_.account.protective.erase(symbol);
     return {};
 }
 
 Refusable PaperWallet::cancel_limit(const Symbol& symbol) {
-    books_.account.limits.erase(symbol);
+    desk_.account.limits.erase(symbol);
     return {};
 }
 
 Refusable PaperWallet::cancel(OrderId id) {
-    Account& account = books_.account;
+    Account& account = desk_.account;
     account.pending.erase_if([&](const Pending& order) { return order.id() == id; });
     account.limits.erase_if([&](const RestingLimit& order) { return order.id == id; });
     account.protective.erase_if([&](Protective& legs) {
-        legs.cancel(id);
+        legs.keep([&](const Leg& leg) { return leg.id != id; });
         return legs.is_empty();
     });
     return {};

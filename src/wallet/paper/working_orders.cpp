@@ -8,10 +8,7 @@ constexpr std::string_view kPending[] = {"Target", "Sized"};
 template <class Order>
 Json save_values(const Order& order) {
     Json::List values;
-    (void)each_field<Order>([&](const auto& field) -> Status {
-        values.push_back(save(order.*field.member));
-        return {};
-    });
+    each_saved(order, [&](const char*, Json saved) { values.push_back(std::move(saved)); });
     return values;
 }
 
@@ -53,21 +50,15 @@ std::optional<double> price_at_level(double level, Reached reached, const Candle
     return std::fmax(level, bar.open);
 }
 
-std::optional<Protective::Fired> Protective::fired(bool is_long, const Candle& bar) const {
-    if (stop) {
-        const auto price = price_at_level(stop->trigger, sets_off_stop(is_long), bar);
-        if (price) return Fired{*stop, OrderKind::stop, *price};
-    }
-    if (take_profit) {
-        const auto price = price_at_level(take_profit->trigger, sets_off_take_profit(is_long), bar);
-        if (price) return Fired{*take_profit, OrderKind::take_profit, *price};
-    }
-    return std::nullopt;
-}
-
-void Protective::cancel(OrderId id) {
-    if (stop && stop->id == id) stop.reset();
-    if (take_profit && take_profit->id == id) take_profit.reset();
+std::optional<Protective::Fired> Protective::fired(const Candle& bar, double by_stop,
+                                                   double by_take_profit) const {
+    const auto fire = [&](const std::optional<Leg>& leg, OrderKind kind, double position, auto sets_off) {
+        if (!leg || is_flat(position)) return std::optional<Fired>();
+        const auto price = price_at_level(leg->trigger, sets_off(position > 0.0), bar);
+        return price ? std::optional(Fired{*leg, kind, *price, position}) : std::nullopt;
+    };
+    const auto first = fire(stop, OrderKind::stop, by_stop, sets_off_stop);
+    return first ? first : fire(take_profit, OrderKind::take_profit, by_take_profit, sets_off_take_profit);
 }
 
 void Protective::keep_for_new_side(bool is_long, OrderId order, double close_before) {

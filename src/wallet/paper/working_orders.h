@@ -1,11 +1,14 @@
 // The orders that wait in a paper wallet for a bar to fill them.
+//
+// An order of a run on an account that held something before says how many units of its symbol are the user's: its
+// target, its size and its trigger are about the rest.
 #pragma once
 
 #include <algorithm>
 #include <variant>
 
 #include "market/candle.h"
-#include "wallet/order.h"
+#include "wallet/rules.h"
 
 namespace torvex {
 
@@ -14,10 +17,12 @@ namespace torvex {
 struct TargetOrder {
     double units;  // signed
     OrderId id;
+    std::optional<double> holdings;
 
     static constexpr const char* name = "tuple variant Pending::Target";
     static constexpr auto fields() {
-        return std::tuple{state("units", &TargetOrder::units), state("id", &TargetOrder::id)};
+        return std::tuple{state("units", &TargetOrder::units), state("id", &TargetOrder::id),
+                          added("holdings", &TargetOrder::holdings)};
     }
 };
 
@@ -25,11 +30,12 @@ struct SizedOrder {
     Side side;
     Size size;
     OrderId id;
+    std::optional<double> holdings;
 
     static constexpr const char* name = "tuple variant Pending::Sized";
     static constexpr auto fields() {
         return std::tuple{state("side", &SizedOrder::side), state("size", &SizedOrder::size),
-                          state("id", &SizedOrder::id)};
+                          state("id", &SizedOrder::id), added("holdings", &SizedOrder::holdings)};
     }
 };
 
@@ -40,7 +46,11 @@ struct Pending : std::variant<TargetOrder, SizedOrder> {
         return std::visit([](const auto& order) { return order.id; }, *this);
     }
 
-    // {"Target": [units, id]} or {"Sized": [side, size, id]}
+    std::optional<double> holdings() const {
+        return std::visit([](const auto& order) { return order.holdings; }, *this);
+    }
+
+    // {"Target": [units, id]} or {"Sized": [side, size, id]}, with the holdings behind them if there are any
     Json save() const;
     Status load(const Json& saved);
 };
@@ -61,10 +71,12 @@ struct Leg {
     double trigger;
     Size size;
     OrderId id;
+    std::optional<double> holdings;
 
     static constexpr const char* name = "struct Leg";
     static constexpr auto fields() {
-        return std::tuple{state("trigger", &Leg::trigger), state("size", &Leg::size), state("id", &Leg::id)};
+        return std::tuple{state("trigger", &Leg::trigger), state("size", &Leg::size), state("id", &Leg::id),
+                          added("holdings", &Leg::holdings)};
     }
 };
 
@@ -78,11 +90,16 @@ struct Protective {
         Leg leg;
         OrderKind kind;
         double price;
+        double position;  // what the leg guards
     };
-    // The stop wins where a bar reaches both legs.
-    std::optional<Fired> fired(bool is_long, const Candle& bar) const;
+    // The stop wins where a bar reaches both legs. Each is told the signed units that it guards.
+    std::optional<Fired> fired(const Candle& bar, double by_stop, double by_take_profit) const;
 
-    void cancel(OrderId id);
+    // Drops the legs that the question does not hold for.
+    void keep(auto holds) {
+        if (stop && !holds(*stop)) stop.reset();
+        if (take_profit && !holds(*take_profit)) take_profit.reset();
+    }
 
     // An order has turned the position round. What was submitted before it guarded the old side, and so did a
     // leg that the new side would already have set off before the bar. What is left was meant for the new side.
@@ -99,11 +116,13 @@ struct RestingLimit {
     Size size;
     double limit;
     OrderId id;
+    std::optional<double> holdings;
 
     static constexpr const char* name = "struct RestingLimit";
     static constexpr auto fields() {
         return std::tuple{state("side", &RestingLimit::side), state("size", &RestingLimit::size),
-                          state("limit", &RestingLimit::limit), state("id", &RestingLimit::id)};
+                          state("limit", &RestingLimit::limit), state("id", &RestingLimit::id),
+                          added("holdings", &RestingLimit::holdings)};
     }
 };
 

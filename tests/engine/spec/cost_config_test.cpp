@@ -7,7 +7,7 @@ namespace {
 
 Result<CostConfig> read(const Json& document) {
     CostConfig config;
-    if (Status status = load(document, config); !status) return std::unexpected(status.error());
+    if (Status status = load(document, config, Reading::document); !status) return std::unexpected(status.error());
     return config;
 }
 

@@ -74,7 +74,7 @@ TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
         wallet.update(btc, flat(100));
         EXPECT_NEAR(wallet.position(btc).units, row.position, 1e-4);
         EXPECT_EQ(refusals(wallet), row.refusals);
-        EXPECT_TRUE(wallet.funds() > -1e-5 || !row.settings.is_cash_account());
+        EXPECT_TRUE(wallet.funds() > -1e-5 || row.settings.exposure_ceiling() > 1.0);
     }
 }
 

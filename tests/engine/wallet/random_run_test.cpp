@@ -47,15 +47,15 @@ private:
         {btc, 100}, {eth, 50}, {sol, 20}, {Symbol("ADA"), 1}, {Symbol("XRP"), 2}};
 };
 
-// One order or another, the same for all the wallets.
-void submit(Market& market, std::span<PaperWallet* const> wallets) {
+// One order or another, the same for all the wallets, of the first so many kinds of size.
+void submit(Market& market, std::span<PaperWallet* const> wallets, std::size_t kinds = 4) {
     const Symbol symbol = market.symbol();
     const double price = market.price_near(*wallets[0], symbol), held = wallets[0]->position(symbol).units;
     const Side side = market.chance(0.5) ? Side::buy : Side::sell;
     const Size sizes[] = {
         Size::units(market.uniform(0, 1000) / price), Size::funds_fraction(market.uniform(0, 1)),
-        Size::value_fraction(market.uniform(0, 1.5)), Size::position_fraction(market.uniform(0, 2))};
-    const Size size = sizes[market.below(4)];
+        Size::position_fraction(market.uniform(0, 2)), Size::value_fraction(market.uniform(0, 1.5))};
+    const Size size = sizes[market.below(kinds)];
     const std::size_t action = market.below(12);
     const OrderId id{market.below(4000)};
     for (PaperWallet* wallet : wallets) {
@@ -165,6 +165,45 @@ const Run runs[] = {
 };
 INSTANTIATE_TEST_SUITE_P(Accounts, RandomRun, testing::ValuesIn(runs),
                          [](const auto& run) { return run.param.name; });
+
+// A run on an account that holds something trades as it would beside the same cash alone, and leaves what it found. The
+// limit on exposure is that of the whole account, so it is out of reach here.
+TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
+    Market market(11);
+    PaperWallet alone = wallet_with(10'000, {.max_gross = 1e6}), beside = alone;
+    PaperWallet* const both[] = {&alone, &beside};
+    for (PaperWallet* wallet : both) wallet->advance(market.bars());
+    const std::pair<Symbol, double> holdings[] = {{btc, 30}, {sol, 50}, {eth, 40}};
+    for (const auto& [symbol, units] : holdings) {
+        beside.adjust_funds(1e6);
+        for (PaperWallet* wallet : both) {
+            wallet->update(symbol, flat(100));
+            wallet->settle_position(symbol, wallet == &beside ? units : 0.0);
+        }
+    }
+    beside.adjust_funds(alone.funds() - beside.funds());
+    beside.begin_run();
+
+    std::size_t fills = 0;
+    for (int number = 0; number < 3'000; ++number) {
+        SCOPED_TRACE(number);
+        const std::vector<SymbolBar> bars = market.bars();
+        const std::vector<Order> filled = alone.advance(bars);
+        ASSERT_EQ(told(beside.advance(bars)), told(filled));
+        ASSERT_EQ(refusals(beside), refusals(alone));
+        ASSERT_NEAR(beside.equity(), alone.equity(), 1e-4);
+        fills += filled.size();
+        for (std::size_t orders = market.below(4); orders > 0; --orders) submit(market, both, 3);
+        if (alone.equity() < 5'000) {
+            for (PaperWallet* wallet : both) wallet->adjust_funds(10'000);
+        }
+    }
+    EXPECT_GT(fills, 500);
+
+    beside.flatten();
+    beside.end_run();
+    for (const auto& [symbol, units] : holdings) EXPECT_NEAR(beside.position(symbol).units, units, 1e-6);
+}
 
 // Where prices stand still and trading is free, no orders make an account richer or poorer.
 TEST(StandingPrices, LeaveTheEquityAsItIs) {

@@ -1,4 +1,4 @@
-// What a paper wallet reports: its fills and its refusals, oldest first. Both lists are bounded by one retention,
+// What an account reports: its fills and its refusals, oldest first. Both lists are bounded by one retention,
 // so that a long run's memory stays bounded.
 #pragma once
 

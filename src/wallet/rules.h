@@ -1,0 +1,43 @@
+// The rules that every account trades by: what counts as nothing, what a size stands for, and what an account can carry.
+#pragma once
+
+#include "wallet/order.h"
+
+namespace torvex {
+
+inline constexpr double kFlat = 1e-8;  // a position this close to zero is none
+
+inline bool is_flat(double units) { return std::fabs(units) <= kFlat; }
+
+// How far an excess over an amount of money may go before it counts.
+inline double tolerance(double amount) { return std::fmax(std::fabs(amount), 1.0) * 1e-8; }
+
+// What an order is sized against.
+struct Means {
+    double funds;
+    double equity;
+    double position;          // what is held of the order's symbol
+    double deployment = 1.0;  // multiplies shares of the account
+};
+
+// The units that a size stands for at a price. Never negative: an account that has lost everything has nothing to
+// share out.
+double units_of(const Size& size, double price, const Means& means);
+
+// How much exposure an account may carry, as a multiple of its equity. One that may not carry more than it owns can't
+// borrow: its cash must cover what it buys.
+struct Ceiling {
+    double multiple;
+
+    bool lacks_cash(double cost, double funds) const {
+        return multiple <= 1.0 && cost - funds > tolerance(funds);
+    }
+
+    // Whether a position of this gross value is too much beside the gross value of all others.
+    bool is_exceeded(double gross, double equity, double others) const {
+        const double room = multiple * equity - others;
+        return std::isnan(others) || gross - room > std::fmax(tolerance(gross), tolerance(equity));
+    }
+};
+
+}  // namespace torvex

@@ -1,0 +1,69 @@
+// What an account held before a run, and the orders that its owner had placed.
+#include "paper.h"
+
+namespace torvex {
+namespace {
+
+TEST(Holdings, CountInNothingThatARunAsksFor) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run();
+    EXPECT_EQ(wallet.equity(), 600);
+    EXPECT_EQ(wallet.position(btc).units, 0);
+    EXPECT_TRUE(wallet.positions().empty());
+
+    wallet.set(btc, Side::buy, Size::value_fraction(0.5));
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 3 BTC at 100, market 1");
+    wallet.set_stop(btc, 90, Size::position_fraction(1));
+    EXPECT_EQ(told(wallet.update(btc, flat(80))), "sell 3 BTC at 80, stop 2");
+    EXPECT_EQ(wallet.positions().size(), 0u);
+
+    // What still works after the run leaves the holdings alone as well, in a wallet that was saved in between too.
+    wallet.set(btc, Side::sell, Size::units(1));
+    const Json saved = wallet.snapshot_state();
+    EXPECT_EQ(saved["pending"].write(), R"({"BTC":{"Sized":["Sell",{"Units":1.0},3,4.0]}})");
+    PaperWallet later(0);
+    ASSERT_TRUE(later.restore_state(saved));
+    EXPECT_EQ(told(later.update(btc, flat(80))), "sell 1 BTC at 80, market 3");
+    EXPECT_EQ(later.position(btc).units, 3);
+}
+
+TEST(Holdings, AreStillTradedByTheirOwnersOrders) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 4, 100);
+    wallet.set_stop(btc, 95, Size::position_fraction(0.5));
+    wallet.set_stop(eth, 1, Size::units(1));
+    wallet.set(sol, Side::buy, Size::units(1));  // refused: no price yet
+    wallet.begin_run();
+    EXPECT_EQ(refusals(wallet), "");
+
+    wallet.set_position({btc, 2});
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 2 BTC at 100, market 4");
+    EXPECT_EQ(told(wallet.update(btc, flat(90))), "");  // the owner's stop sells 2 of his 4
+    EXPECT_EQ(wallet.orders().back().units, 2);
+    EXPECT_EQ(wallet.position(btc).units, 2);
+    EXPECT_EQ(wallet.equity(), 600 - 2 * 10);
+
+    // A ruin closes what is the run's, and withdraws its orders alone.
+    wallet.set_stop(btc, 80, Size::position_fraction(1));
+    EXPECT_EQ(told(wallet.flatten()), "sell 2 BTC at 90, market 6");
+    wallet.end_run();
+    EXPECT_EQ(wallet.position(btc).units, 2);
+    EXPECT_EQ(wallet.snapshot_state()["protective"].object()->size(), 1u);
+}
+
+TEST(Holdings, AreNoPartOfALiquidationThatTheRunSees) {
+    PaperWallet wallet = wallet_with(1000, {.leverage = 4, .maintenance_margin = 0.2});
+    hold(wallet, btc, 20, 100);
+    wallet.begin_run();
+    wallet.set_position({btc, 10});
+    wallet.update(btc, flat(100));
+    EXPECT_EQ(told(wallet.update(btc, flat(75))), "sell 10 BTC at 75, liquidation 2");
+    EXPECT_EQ(wallet.orders().back().units, 30);
+    EXPECT_EQ(wallet.equity(), -1000 - 250 + 0);
+    wallet.end_run();
+    EXPECT_TRUE(wallet.positions().empty());
+}
+
+}  // namespace
+}  // namespace torvex
