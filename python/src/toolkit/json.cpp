@@ -1,7 +1,6 @@
 #include "python/src/toolkit/json.h"
 
 #include "base/text.h"
-#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 namespace {
@@ -49,5 +48,20 @@ Json json_of(PyObject* object, int levels) {
 }  // namespace
 
 Json py_to_json(PyObject* object) { return json_of(object, kDeepest); }
+
+Ref To<Json>::convert(const Json& value) {
+    if (const auto* boolean = value.boolean()) return to_python(*boolean);
+    if (const auto* integer = value.unsigned_integer()) return to_python(*integer);
+    if (const auto* negative = value.negative_integer()) return to_python(*negative);
+    if (const auto* real = value.real()) return to_python(*real);
+    if (const auto* text = value.text()) return to_python(*text);
+    if (const auto* list = value.list()) return to_python(*list);
+    if (!value.object()) return none();
+    Ref dict = Ref::owned(PyDict_New());
+    for (const auto& [key, member] : *value.object()) {
+        checked(PyDict_SetItem(dict.get(), to_python(key).get(), to_python(member).get()));
+    }
+    return dict;
+}
 
 }  // namespace torvex::python

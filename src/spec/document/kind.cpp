@@ -12,10 +12,8 @@ std::string_view kind_name(DocumentKind kind) {
 }
 
 bool is_preset(const Json& document) {
-    static constexpr std::string_view presets[] = {"buy_and_hold", "ma_crossover", "rsi_reversal",
-                                                   "keltner_breakout", "donchian_breakout"};
     const auto* tag = sole_member(document);
-    return tag && std::ranges::find(presets, tag->first) != std::end(presets);
+    return tag && std::ranges::find(kPresets, tag->first) != std::end(kPresets);
 }
 
 DocumentKind detect_kind(const Json& document) {

@@ -15,7 +15,9 @@ DocumentKind detect_kind(const Json& document);
 // The same for a strategy inside another document, where there are no portfolios.
 DocumentKind detect_embedded_kind(const Json& strategy);
 
-// Whether a document names a ready-made strategy, as {ma_crossover: {fast: 10, slow: 50}} does.
+// The ready-made strategies, and whether a document is one: {ma_crossover: {fast: 10, slow: 50}}.
+inline constexpr std::string_view kPresets[] = {"buy_and_hold", "ma_crossover", "rsi_reversal",
+                                                "donchian_breakout", "keltner_breakout"};
 bool is_preset(const Json& document);
 
 }  // namespace torvex

@@ -17,7 +17,7 @@ std::optional<PayloadType> type_of(const Tag& tag, const std::vector<Node::Value
     if (tag.yields.rule == Yields::when_built || values.empty()) return {};
     if (tag.yields.rule == Yields::literal) return type_of_literal(std::get<Json>(values[0]));
     const auto fields = tag.form.fields();
-    const auto passed_on = std::ranges::find(fields, Slot::any, &Field::slot) - fields.begin();
+    const auto passed_on = std::ranges::find(fields, Slot::any, &TagField::slot) - fields.begin();
     return std::get<NodePtr>(values[passed_on])->type();
 }
 
@@ -42,12 +42,12 @@ Status check_part(const Node& node, std::string_view slot, Slot wanted, const No
                        names_of(types), part.tag().name, type_name(*part.type()), hint_for(part)));
 }
 
-bool holds_cases(const Field& field) { return field.type == FieldType::match_cases; }
+bool holds_cases(const TagField& field) { return field.type == FieldType::match_cases; }
 
-std::string_view slot_name(const Field& field) { return holds_cases(field) ? "case value" : field.name; }
+std::string_view slot_name(const TagField& field) { return holds_cases(field) ? "case value" : field.name; }
 
 // The expression in an item of a list: of a case its value, unless a placeholder stands for the case.
-const Node* expression_in(const Field& field, const Node& item) {
+const Node* expression_in(const TagField& field, const Node& item) {
     if (!holds_cases(field)) return &item;
     return item.values().empty() ? nullptr : std::get<NodePtr>(item.values()[1]).get();
 }
@@ -88,13 +88,13 @@ std::vector<SlotDemand> slot_demands(std::string_view name) {
     const Tag* tag = find_expression_tag(name);
     if (!tag) return {};
     // In the order in which they are checked: lists come after single expressions, and then what takes any type.
-    const auto turn = [](const Field& field) {
+    const auto turn = [](const TagField& field) {
         return field.slot == Slot::any ? 2 : field.type != FieldType::node;
     };
-    std::vector<Field> fields(tag->form.fields().begin(), tag->form.fields().end());
+    std::vector<TagField> fields(tag->form.fields().begin(), tag->form.fields().end());
     std::ranges::stable_sort(fields, {}, turn);
     std::vector<SlotDemand> demands;
-    for (const Field& field : fields) {
+    for (const TagField& field : fields) {
         if (field.slot != Slot::none) demands.push_back({slot_name(field), admitted(field.slot)});
     }
     return demands;

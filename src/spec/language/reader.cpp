@@ -135,7 +135,7 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
             if (!body.object() || !body.object()->empty()) return refuse_type(body, "unit");
             return node(tag, {});
         default: {
-            const Field& field = tag.form.fields()[0];
+            const TagField& field = tag.form.fields()[0];
             Result<Node::Value> read = value(tag, field, body);
             if (!read) return std::unexpected(read.error());
             return node(tag, {std::move(*read)}, holes_ && hole_in(body));
@@ -157,8 +157,8 @@ Result<NodePtr> Reader::with_fields(const Tag& tag, const Json& body, std::strin
     std::vector<Node::Value> values(fields.size());
     bool has_stand_in = false;
     for (const auto& [key, written] : *body.object()) {
-        const auto field = std::ranges::find(fields, key, &Field::name);
-        if (field == fields.end()) return refuse_unknown("field", key, fields, &Field::name);
+        const auto field = std::ranges::find(fields, key, &TagField::name);
+        if (field == fields.end()) return refuse_unknown("field", key, fields, &TagField::name);
         Result<Node::Value> read = value(tag, *field, written);
         if (!read) return std::unexpected(read.error());
         values[field - fields.begin()] = std::move(*read);
@@ -173,7 +173,7 @@ Result<NodePtr> Reader::with_fields(const Tag& tag, const Json& body, std::strin
     return node(tag, std::move(values), has_stand_in);
 }
 
-Result<Node::Value> Reader::value(const Tag& tag, const Field& field, const Json& written) const {
+Result<Node::Value> Reader::value(const Tag& tag, const TagField& field, const Json& written) const {
     if (written.is_null() && field.omitted.meaning == Omitted::absent) return absent(field);
     if (field.type == FieldType::node) {
         const bool is_typed = tag.kind == Kind::record && field.slot != Slot::none;

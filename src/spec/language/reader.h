@@ -30,7 +30,7 @@ private:
     Result<NodePtr> wrapper(const Tag& tag, const Json& body) const;
     Result<NodePtr> with_body(const Tag& tag, const Json& body) const;
     Result<NodePtr> with_fields(const Tag& tag, const Json& body, std::string_view expected) const;
-    Result<Node::Value> value(const Tag& tag, const Field& field, const Json& written) const;
+    Result<Node::Value> value(const Tag& tag, const TagField& field, const Json& written) const;
     std::optional<HoleMark> open(const Json& value, Demand demand) const;
 
     Holes* holes_;

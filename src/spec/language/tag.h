@@ -33,6 +33,7 @@ enum class FieldType : std::uint8_t {
     symbol_list,
     other,
 };
+std::string_view type_word(FieldType type);  // as it is called here
 
 // What an expression has to give in a place.
 enum class Slot : std::uint8_t {
@@ -61,33 +62,33 @@ struct Omitted {
     double value = 0.0;
 };
 
-struct Field {
+struct TagField {
     std::string_view name;
     FieldType type;
     Omitted omitted;
     std::string_view doc;
     Slot slot = Slot::none;
 
-    constexpr Field giving(Slot other) const { return {name, type, omitted, doc, other}; }
+    constexpr TagField giving(Slot other) const { return {name, type, omitted, doc, other}; }
 };
 
 // What may stand behind a tag: named fields, nothing, a single value, or a list.
 struct Form {
     enum Shape : std::uint8_t { map, unit, newtype, seq };
 
-    constexpr Form(std::initializer_list<Field> named) : Form(map, named) {}
-    constexpr Form(Shape shape, std::initializer_list<Field> listed = {}, std::string_view doc = {},
+    constexpr Form(std::initializer_list<TagField> named) : Form(map, named) {}
+    constexpr Form(Shape shape, std::initializer_list<TagField> listed = {}, std::string_view doc = {},
                    std::string_view scope = {})
         : shape(shape), count(listed.size()), doc(doc), scope(scope) {
         std::ranges::copy(listed, room.begin());
     }
 
     // The single value of a newtype or a seq is a field too; its name is that of its slot.
-    std::span<const Field> fields() const { return std::span(room).first(count); }
+    std::span<const TagField> fields() const { return std::span(room).first(count); }
 
     Shape shape;
     std::uint8_t count;
-    std::array<Field, 5> room{};
+    std::array<TagField, 5> room{};
     std::string_view doc, scope;
 };
 

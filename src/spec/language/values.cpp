@@ -38,7 +38,7 @@ const NodePtr& default_expression(std::string_view written) {
     static const auto expressions = [] {
         std::map<std::string_view, NodePtr> expressions;
         for (const Tag* tag : expression_tags()) {
-            for (const Field& field : tag->form.fields()) {
+            for (const TagField& field : tag->form.fields()) {
                 if (field.omitted.meaning != Omitted::expression) continue;
                 expressions.try_emplace(field.omitted.tag, *Reader().expression(field.omitted.tag.substr(1)));
             }
@@ -75,7 +75,7 @@ Result<Json> read_literal(const Json& written) {
     return numbers;
 }
 
-Result<Json> read_scalar(const Field& field, const Json& written) {
+Result<Json> read_scalar(const TagField& field, const Json& written) {
     switch (field.type) {
         case FieldType::literal:
             return read_literal(written);
@@ -90,11 +90,11 @@ Result<Json> read_scalar(const Field& field, const Json& written) {
     }
 }
 
-Node::Value absent(const Field& field) {
+Node::Value absent(const TagField& field) {
     return field.type == FieldType::node ? Node::Value(NodePtr()) : Node::Value(Json());
 }
 
-Result<Node::Value> left_out(const Field& field) {
+Result<Node::Value> left_out(const TagField& field) {
     switch (field.omitted.meaning) {
         case Omitted::required:
             return refuse(fill("missing field `{}`", field.name));
@@ -109,7 +109,7 @@ Result<Node::Value> left_out(const Field& field) {
     }
 }
 
-Demand demanded_by(const Field& field) {
+Demand demanded_by(const TagField& field) {
     switch (field.type) {
         case FieldType::positive_uint:
         case FieldType::number:
@@ -130,7 +130,7 @@ Demand demanded_by(const Field& field) {
     }
 }
 
-Node::Value stand_in(const Field& field, const Json& hole) {
+Node::Value stand_in(const TagField& field, const Json& hole) {
     const bool has_number = field.omitted.meaning == Omitted::integer || field.omitted.meaning == Omitted::real;
     if (has_number) return *left_out(field);
     switch (field.type) {

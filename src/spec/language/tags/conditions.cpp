@@ -5,15 +5,15 @@ namespace {
 
 using enum Kind;
 
-constexpr Field kEpsilon{
+constexpr TagField kEpsilon{
     "epsilon", FieldType::number, Omitted::absent,
     "Absolute comparison tolerance, in the operands' own units — a deadband you mean literally. Omit it for the scale-aware default, which is a `1e-12` floor plus `1e-9` of the larger operand."};
-constexpr Field kTested{
+constexpr TagField kTested{
     "source", FieldType::node, Omitted::required,
     "Series the level applies to. **Required** — unlike `!ema`'s `source:`, a threshold has no meaningful default series, and silently testing the raw `close` against a `70` meant for an RSI is a document that builds, runs, and never fires.",
     Slot::real};
-constexpr Field kLevel{"level", FieldType::number, Omitted::required,
-                       "Constant threshold `source` is compared against."};
+constexpr TagField kLevel{"level", FieldType::number, Omitted::required,
+                          "Constant threshold `source` is compared against."};
 
 constexpr Tag kTags[] = {
     Tag("gt", nullptr, predicate, "comparisons", kBool, {kLeft, kRight, kEpsilon},

@@ -5,24 +5,25 @@ namespace {
 
 using enum Kind;
 
-constexpr Field kFast{"fast", FieldType::positive_uint, 12u, "Fast EMA period."};
-constexpr Field kSlow{"slow", FieldType::positive_uint, 26u, "Slow EMA period."};
-constexpr Field kSignal{"signal", FieldType::positive_uint, 9u, "Signal EMA period."};
-constexpr Field kBandPeriod{"period", FieldType::positive_uint, 20u, "Lookback window, in bars."};
-constexpr Field kDeviations{"k", FieldType::number, 2.0, "Band half-width, in standard deviations."};
-constexpr Field kEmaPeriod{"ema_period", FieldType::positive_uint, 20u, "EMA period of the middle band."};
-constexpr Field kAtrPeriod{"atr_period", FieldType::positive_uint, 10u,
-                           "ATR period setting the channel width."};
-constexpr Field kMultiplier{"multiplier", FieldType::number, 2.0, "Channel half-width, as a multiple of ATR."};
-constexpr Field kCandles{"candle_source", FieldType::node, "!current",
-                         "Bar source — the whole candle; defaults to the current bar when omitted.",
-                         Slot::candle};
-constexpr Field kBreakoutPeriod{"period", FieldType::positive_uint, 20u,
-                                "Lookback window, in bars; defaults to the Turtle `20`."};
-constexpr Field kHighs{"high", FieldType::node, "!high", "The high series; defaults to `!high` when omitted.",
-                       Slot::real};
-constexpr Field kLows{"low", FieldType::node, "!low", "The low series; defaults to `!low` when omitted.",
-                      Slot::real};
+constexpr TagField kFast{"fast", FieldType::positive_uint, 12u, "Fast EMA period."};
+constexpr TagField kSlow{"slow", FieldType::positive_uint, 26u, "Slow EMA period."};
+constexpr TagField kSignal{"signal", FieldType::positive_uint, 9u, "Signal EMA period."};
+constexpr TagField kBandPeriod{"period", FieldType::positive_uint, 20u, "Lookback window, in bars."};
+constexpr TagField kDeviations{"k", FieldType::number, 2.0, "Band half-width, in standard deviations."};
+constexpr TagField kEmaPeriod{"ema_period", FieldType::positive_uint, 20u, "EMA period of the middle band."};
+constexpr TagField kAtrPeriod{"atr_period", FieldType::positive_uint, 10u,
+                              "ATR period setting the channel width."};
+constexpr TagField kMultiplier{"multiplier", FieldType::number, 2.0,
+                               "Channel half-width, as a multiple of ATR."};
+constexpr TagField kCandles{"candle_source", FieldType::node, "!current",
+                            "Bar source — the whole candle; defaults to the current bar when omitted.",
+                            Slot::candle};
+constexpr TagField kBreakoutPeriod{"period", FieldType::positive_uint, 20u,
+                                   "Lookback window, in bars; defaults to the Turtle `20`."};
+constexpr TagField kHighs{"high", FieldType::node, "!high",
+                          "The high series; defaults to `!high` when omitted.", Slot::real};
+constexpr TagField kLows{"low", FieldType::node, "!low", "The low series; defaults to `!low` when omitted.",
+                         Slot::real};
 
 constexpr Tag kTags[] = {
     Tag("macd_line", nullptr, indicator, "macd", kReal, {kFast, kSlow, kSignal, kSeries},

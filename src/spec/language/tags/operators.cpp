@@ -5,10 +5,10 @@ namespace {
 
 using enum Kind;
 
-constexpr Field kTransformed{"source", FieldType::node, Omitted::required, "Series to transform (required).",
-                             Slot::real};
-constexpr Field kAccumulated{"source", FieldType::node, Omitted::required, "Series to accumulate (required).",
-                             Slot::real};
+constexpr TagField kTransformed{"source", FieldType::node, Omitted::required, "Series to transform (required).",
+                                Slot::real};
+constexpr TagField kAccumulated{"source", FieldType::node, Omitted::required,
+                                "Series to accumulate (required).", Slot::real};
 
 constexpr Tag kTags[] = {
     Tag("add", nullptr, operation, "arithmetic operators", kReal, {kLeft, kRight}, "Sum of `lhs` and `rhs`."),

@@ -5,8 +5,8 @@ namespace {
 
 using enum Kind;
 
-constexpr Field kFitPeriod{"period", FieldType::positive_uint, Omitted::required,
-                           "Lookback window, in bars. At least 2 — one point has no slope."};
+constexpr TagField kFitPeriod{"period", FieldType::positive_uint, Omitted::required,
+                              "Lookback window, in bars. At least 2 — one point has no slope."};
 
 constexpr Tag kTags[] = {
     Tag("ema", nullptr, indicator, "moving averages", kReal, {kPeriod, kSeries},

@@ -5,10 +5,10 @@ namespace {
 
 using enum Kind;
 
-constexpr Field kBarsBack{"period", FieldType::positive_uint, 1u,
-                          "Lookback window, in bars; defaults to `1`, the previous bar."};
-constexpr Field kOverBars{"inner", FieldType::node, Omitted::required, "Source run over each completed bar.",
-                          Slot::any};
+constexpr TagField kBarsBack{"period", FieldType::positive_uint, 1u,
+                             "Lookback window, in bars; defaults to `1`, the previous bar."};
+constexpr TagField kOverBars{"inner", FieldType::node, Omitted::required, "Source run over each completed bar.",
+                             Slot::any};
 constexpr Form kBare{
     Form::newtype,
     {{"source", FieldType::node, Omitted::required, {}, Slot::any}},

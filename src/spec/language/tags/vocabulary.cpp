@@ -6,9 +6,9 @@ namespace {
 using enum Kind;
 
 constexpr Yields kNothing{Yields::when_built, {}, "none"}, kSelection{Yields::when_built, {}, "selection"};
-constexpr Field kWithin{"of", FieldType::selection, "!everything",
-                        "Inner rule to rank within; defaults to the full universe (`!everything`)."};
-constexpr Field kKey{
+constexpr TagField kWithin{"of", FieldType::selection, "!everything",
+                           "Inner rule to rank within; defaults to the full universe (`!everything`)."};
+constexpr TagField kKey{
     "key", FieldType::str, Omitted::required,
     "The placeholder's name — what a `--params NAME=…` term (or the driver's per-symbol binding) is matched "
     "against."},
