@@ -1,9 +1,9 @@
 #include "candidates.h"
 #include "chains.h"
 #include "indicators/adx.h"
-#include "indicators/atr.h"
-#include "indicators/bands.h"
+#include "indicators/makers.h"
 #include "indicators/mfi.h"
+#include "indicators/recipes.h"
 #include "indicators/sar.h"
 #include "indicators/volume_lines.h"
 #include "indicators/vwap.h"
@@ -168,8 +168,8 @@ void short_donchian(double* outputs) {
 }
 
 const Comparisons ranges([] {
-    compare_bars("atr(20)", 2.0, atr(each_bar(), period), atr_by_hand);
-    compare_bars("adx(20)", 2.0, adx(each_bar(), period), adx_by_hand);
+    compare_bars("atr(20)", 2.0, over(make::atr(period), each_bar()), atr_by_hand);
+    compare_bars("adx(20)", 2.0, over(make::adx(period), each_bar()), adx_by_hand);
     compare_bars("sar(0.02, 0.2)", 2.0, over(*Sar::with(0.02, 0.2), each_bar()), sar_by_hand);
     compare_bars("vwap(20)", 2.0, over(Vwap(period), each_bar()), vwap_by_hand);
     compare_bars("obv", 2.0, over(Obv{}, each_bar()), obv_by_hand);

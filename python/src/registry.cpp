@@ -4,6 +4,7 @@
 
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
+#include "python/src/report/report_classes.h"
 #include "python/src/spec/functions.h"
 #include "python/src/wallet/account_classes.h"
 
@@ -19,7 +20,8 @@ constexpr RegisteredClass kClasses[] = {
     row<Candle>(),    row<SchemaPtr>(),    row<OpenSchema>(), row<OverlayInfo>(),    row<Atom>(),
     row<Frequency>(), row<Selector>(),     row<Snapshot>(),   row<AtomSource>(),     row<AnySource>(),
     row<AnySignal>(), row<AnyStrSource>(), row<AnyMulti>(),   row<AnySharedMulti>(), row<PaperWallet>(),
-    row<Order>(),     row<Size>(),         row<CostConfig>(),
+    row<Order>(),     row<Size>(),         row<RunReport>(),  row<Rejected>(),       row<Fill>(),
+    row<ChildFill>(), row<Attribution>(),  row<CostConfig>(),
 };
 
 // The names of all functions, in the order in which the module lists them.
@@ -34,7 +36,7 @@ constexpr std::string_view kFunctionOrder =
     "is_weekend pick "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags "
-    "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order";
+    "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 
 Functions rebuild_functions() {
     return {
@@ -43,6 +45,8 @@ Functions rebuild_functions() {
         function<"_rebuild_size", "kind, value", rebuild_size>("How pickle rebuilds a `Size`."),
         function<"_rebuild_order", "symbol, side, units, price, kind, id, commission, requested_units",
                  rebuild_order>("How pickle rebuilds an `Order`."),
+        function<"_rebuild_run_report", "equity_curve, initial_equity, fills, ruin_bar, details=None",
+                 rebuild_run_report>("How pickle rebuilds a `RunReport`."),
     };
 }
 

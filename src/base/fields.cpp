@@ -97,6 +97,7 @@ std::unexpected<Refusal> within_child(std::string_view name, Status&& failed) {
 }
 
 std::unexpected<Refusal> within_part(std::string_view name, FieldKind kind, Status&& failed) {
+    if (kind == FieldKind::bare_part) return std::unexpected(std::move(failed.error()));
     const bool has_trail = kind == FieldKind::part || kind == FieldKind::part_as_built;
     return within(fill(has_trail ? "{} > " : "{}: ", name), std::move(failed));
 }

@@ -30,7 +30,8 @@ enum class FieldKind {
     parameter,
     added,  // an optional that older states do not have: neither written nor missed where it has no value
     part,   // a value with a trail of its own; what is not saved is handed null
-    part_as_built,  // the same, but what is not saved stays as it was built
+    part_as_built,  // the same, but what is not saved stays as it was built, and what is not there is not saved
+    bare_part,      // the same again, and it reports as if it were the whole
 };
 
 // What is being read, down to the last value in it.
@@ -73,6 +74,11 @@ constexpr SavedField<T, M> part(const char* name, M T::*member) {
 template <class T, class M>
 constexpr SavedField<T, M> part_as_built(const char* name, M T::*member) {
     return {name, member, FieldKind::part_as_built};
+}
+
+template <class T, class M>
+constexpr SavedField<T, M> bare_part(const char* name, M T::*member) {
+    return {name, member, FieldKind::bare_part};
 }
 
 template <class T>
@@ -138,7 +144,8 @@ void each_saved(const T& value, auto write) {
     (void)each_field<T>([&](const auto& field) -> Status {
         const auto& member = value.*field.member;
         if constexpr (requires { member.has_value(); }) {
-            if (field.kind == FieldKind::added && !member) return {};
+            const bool may_lack = field.kind == FieldKind::added || field.kind == FieldKind::part_as_built;
+            if (may_lack && !member) return {};
         }
         write(field.name, save(member));
         return {};
@@ -273,7 +280,8 @@ Status load_fields(const Json& saved, T& value) {
 template <Described T>
 Status load_parts(const Json& saved, T& value) {
     return each_field<T>([&](const auto& field) -> Status {
-        if (field.kind == FieldKind::part_as_built && !is_written(saved, field.name)) return {};
+        const bool may_stay = field.kind == FieldKind::part_as_built || field.kind == FieldKind::bare_part;
+        if (may_stay && !is_written(saved, field.name)) return {};
         Status status = load(saved[field.name], value.*field.member);
         if (!status) return within_part(field.name, field.kind, std::move(status));
         return {};

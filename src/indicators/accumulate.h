@@ -3,6 +3,7 @@
 #pragma once
 
 #include "indicators/bar_in_progress.h"
+#include "indicators/parameters.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -23,7 +24,7 @@ struct Accumulate : BarInProgress {
     double threshold, total = 0.0;
 
     explicit Accumulate(double threshold) : threshold(threshold) {
-        if (!std::isfinite(threshold) || threshold <= 0.0)
+        if (!is_threshold(threshold))
             throw InvariantFailure(fill("accumulate threshold must be finite and > 0, got {}", threshold));
     }
 

@@ -4,7 +4,7 @@
 #include "indicators/movement.h"
 #include "indicators/smoothing.h"
 #include "indicators/true_range.h"
-#include "runtime/over.h"
+#include "runtime/operator.h"
 
 namespace torvex {
 
@@ -78,10 +78,5 @@ struct Adx {
                           state("minus_di", &Adx::minus), state("adx", &Adx::adx)};
     }
 };
-
-template <class In>
-Chain<In, Lines> adx(Chain<In, Candle> bars, std::uint64_t period) {
-    return over(Adx(period), over(Dmi(period), std::move(bars)));
-}
 
 }  // namespace torvex

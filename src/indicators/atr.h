@@ -3,7 +3,7 @@
 
 #include "indicators/smoothing.h"
 #include "indicators/true_range.h"
-#include "runtime/over.h"
+#include "runtime/operator.h"
 
 namespace torvex {
 
@@ -22,10 +22,5 @@ struct Atr {
     static constexpr auto stages() { return std::tuple{state("true_range", &Atr::ranges)}; }
     static constexpr auto fields() { return std::tuple{state("state", &Atr::smoothed)}; }
 };
-
-template <class In>
-Chain<In, double> atr(Chain<In, Candle> bars, std::uint64_t period) {
-    return over(Atr(period), std::move(bars));
-}
 
 }  // namespace torvex

@@ -1,10 +1,8 @@
 // Bands around a price: an upper, a middle and a lower line.
 #pragma once
 
-#include "indicators/atr.h"
-#include "indicators/ema.h"
-#include "indicators/extremes.h"
 #include "indicators/windows/window_stats.h"
+#include "runtime/operator.h"
 
 namespace torvex {
 
@@ -42,13 +40,6 @@ struct Keltner {
     static constexpr auto fields() { return std::tuple{parameter("multiplier", &Keltner::multiplier)}; }
 };
 
-template <class In>
-Chain<In, Lines> keltner(Chain<In, double> source, Chain<In, Candle> bars, std::uint64_t ema_period,
-                         std::uint64_t atr_period, double multiplier) {
-    return over(Keltner{multiplier}, over(Ema(ema_period), std::move(source)),
-                atr(std::move(bars), atr_period));
-}
-
 // The highest high and the lowest low of `period` values, and the middle between them.
 struct Donchian {
     using Step = Lines(double, double);
@@ -57,11 +48,5 @@ struct Donchian {
 
     Maybe<Lines> push(double high, double low) const { return Lines(high, (low + high) * 0.5, low); }
 };
-
-template <class In>
-Chain<In, Lines> donchian(Chain<In, double> high, Chain<In, double> low, std::size_t period) {
-    return over(Donchian{}, over(RollingMax(period), std::move(high)),
-                over(RollingMin(period), std::move(low)));
-}
 
 }  // namespace torvex

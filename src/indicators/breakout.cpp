@@ -1,16 +1,13 @@
 #include "indicators/breakout.h"
 
-#include "indicators/bands.h"
-#include "indicators/lookback.h"
-#include "indicators/ops/comparisons.h"
+#include "indicators/recipes.h"
 #include "runtime/component.h"
-#include "runtime/leaves/bar_field.h"
 
 namespace torvex {
 namespace {
 
 Chain<Snapshot, double> field_of(const Chain<Snapshot, Atom>& source, BarField field) {
-    return over(Field{field}, source);
+    return over(make::field(field), source);
 }
 
 // The upper and the lower line of one shared channel.
@@ -25,15 +22,16 @@ Breakout donchian_breakout(const Chain<Snapshot, Atom>& source, std::size_t peri
     const auto close = field_of(source, BarField::close);
     const auto [upper, lower] =
         outer_lines(donchian(field_of(source, BarField::high), field_of(source, BarField::low), period));
-    return {over(GtOp(), close, over(Lag(1), upper)), over(LtOp(), close, over(Lag(1), lower))};
+    return {over(make::gt({}), close, over(make::lag(1), upper)),
+            over(make::lt({}), close, over(make::lag(1), lower))};
 }
 
 Breakout keltner_breakout(const Chain<Snapshot, Atom>& source, std::uint64_t ema_period,
                           std::uint64_t atr_period, double multiplier) {
     const auto close = field_of(source, BarField::close);
     const auto [upper, lower] =
-        outer_lines(keltner(close, over(CurrentBar{}, source), ema_period, atr_period, multiplier));
-    return {over(GtOp(), close, upper), over(LtOp(), close, lower)};
+        outer_lines(keltner(close, over(make::current(), source), ema_period, atr_period, multiplier));
+    return {over(make::gt({}), close, upper), over(make::lt({}), close, lower)};
 }
 
 }  // namespace torvex

@@ -1,8 +1,6 @@
 // The bar on which one series rises above another: it is above by more than the tolerance, and was not on the
 // bar before. A bar without one of the two is forgotten together with the bar before it, so that no crossing is
 // reported across a gap.
-//
-// a crosses below b where b crosses above a: over(CrossesAbove(), b, a).
 #pragma once
 
 #include "indicators/change.h"
@@ -25,6 +23,14 @@ struct CrossesAbove : BecameTrue {
         return std::tuple_cat(std::tuple{parameter("tolerance", &CrossesAbove::tolerance)},
                               BecameTrue::fields());
     }
+};
+
+// A falling one, saved as the rising of the other series.
+struct CrossesBelow : CrossesAbove {
+    static constexpr std::array sources{"rhs", "lhs"};
+    using CrossesAbove::CrossesAbove;
+
+    std::optional<bool> push(MaybeReal left, MaybeReal right) { return CrossesAbove::push(right, left); }
 };
 
 // The crossing of strategy documents, where GtOp crosses above and LtOp below. It fires on the same bars, but

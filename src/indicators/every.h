@@ -1,4 +1,4 @@
-// A pulse that ignores its input and fires on every `period`-th bar: over<Atom>(make_operator(Every(5))).
+// A pulse that ignores its input and fires on every `period`-th bar: over<Atom>(make::every(5)).
 #pragma once
 
 #include "runtime/operator.h"

@@ -1,6 +1,7 @@
 // The straight line that lies closest to the last `period` values.
 #pragma once
 
+#include "indicators/parameters.h"
 #include "indicators/windows/least_variance.h"
 #include "indicators/windows/window_covariance.h"
 #include "runtime/operator.h"
@@ -15,7 +16,9 @@ struct LinReg {
     WindowCovariance cov;
     double bar = 0.0;
 
-    explicit LinReg(std::size_t period) : cov(period) {}
+    explicit LinReg(std::size_t period) : cov(period) {
+        ensure(has_slope(period), "linreg period must be at least 2");
+    }
 
     Maybe<Lines> push(MaybeReal y) {
         const double x = bar;

@@ -3,15 +3,13 @@
 
 #include <numbers>
 
+#include "indicators/parameters.h"
 #include "runtime/operator.h"
 
 namespace torvex {
 
-// Whether there are logarithms in this base. Ask before building: Log and Exp take no other.
-inline bool has_logarithms(double base) { return std::isfinite(base) && base > 0.0 && base != 1.0; }
-
 inline double expect_base(std::string_view function, double base) {
-    if (has_logarithms(base)) return base;
+    if (is_base(base)) return base;
     throw InvariantFailure(
         fill("{} base must be a finite positive number distinct from 1.0, got {}", function, base));
 }

@@ -1,6 +1,7 @@
 // Order statistics of the last `period` values.
 #pragma once
 
+#include "indicators/parameters.h"
 #include "indicators/windows/window_quantile.h"
 #include "runtime/operator.h"
 
@@ -22,7 +23,7 @@ struct Percentile {
 
 private:
     static double expect_fraction(double pct) {
-        if (pct >= 0.0 && pct <= 1.0) return pct;
+        if (is_fraction(pct)) return pct;
         throw InvariantFailure(fill("percentile pct must lie in [0.0, 1.0], got {}", pct));
     }
 };

@@ -12,7 +12,9 @@ struct Resample : BarInProgress {
     static constexpr bool saves_value = false;
     std::uint64_t every;
 
-    explicit Resample(std::uint64_t every) : every(every) {}
+    explicit Resample(std::uint64_t every) : every(every) {
+        ensure(every > 0, "resample every must be greater than zero");
+    }
 
     Maybe<Candle> push(const Candle& bar) {
         take(bar);

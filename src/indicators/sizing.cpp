@@ -1,11 +1,9 @@
 #include "indicators/sizing.h"
 
-#include "indicators/atr.h"
-#include "indicators/log_exp.h"
-#include "indicators/lookback.h"
-#include "indicators/moments.h"
+#include <numbers>
+
+#include "indicators/makers.h"
 #include "indicators/ops/arithmetic.h"
-#include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/constant.h"
 
 namespace torvex {
@@ -26,17 +24,20 @@ Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint
                                          double atr_multiple) {
     if (!(risk_frac > 0.0)) return refuse("risk_frac must be > 0");
     if (!(atr_multiple > 0.0)) return refuse("atr_multiple must be > 0");
-    auto stake = over(MulOp(), over(Field{BarField::close}, source), constant(risk_frac / atr_multiple));
-    return over(DivOp(), std::move(stake), atr(over(CurrentBar{}, std::move(source)), period));
+    auto stake =
+        over(make::mul(), over(make::field(BarField::close), source), constant(risk_frac / atr_multiple));
+    return over(make::div(), std::move(stake),
+                over(make::atr(period), over(make::current(), std::move(source))));
 }
 
 Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double target, std::size_t window,
                                            double bars_per_year) {
     if (!(target > 0.0)) return refuse("target_annualized_vol must be > 0");
     if (!(bars_per_year > 0.0)) return refuse("bars_per_year must be > 0");
-    auto log_returns = over(Diff(1), over(Log(), over(Field{BarField::close}, std::move(source))));
-    auto volatility =
-        over(MulOp(), over(StdDev(window), std::move(log_returns)), constant(std::sqrt(bars_per_year)));
+    auto close = over(make::field(BarField::close), std::move(source));
+    auto log_returns = over(make::diff(1), over(make::log(std::numbers::e), std::move(close)));
+    auto volatility = over(make::mul(), over(make::stddev(window), std::move(log_returns)),
+                           constant(std::sqrt(bars_per_year)));
     return over(TargetOverVolatility(), constant(target), std::move(volatility));
 }
 

@@ -2,6 +2,7 @@
 // times the variance of their changes over one. 1 for a random walk, more in a trend, less where moves revert.
 #pragma once
 
+#include "indicators/parameters.h"
 #include "indicators/windows/least_variance.h"
 #include "indicators/windows/ring.h"
 #include "runtime/operator.h"
@@ -14,7 +15,8 @@ struct VarianceRatio {
     Ring<double> window;
 
     VarianceRatio(std::size_t period, std::uint64_t lag) : period(period), lag(lag), window(period) {
-        ensure(period >= saturating_add(lag, 2),
+        ensure(is_longer_change(lag), "variance_ratio lag must be at least 2");
+        ensure(holds_changes(period, lag),
                "variance_ratio period must be at least lag + 2 (need >1 overlapping block)");
     }
 

@@ -50,16 +50,13 @@ public:
     void join_run(RunCells& cells) override { join_fields(*this, cells); }
 
     static constexpr auto fields() {
-        return std::tuple{part_as_built("outer", &CandleOver::outer_),
-                          part_as_built("inner", &CandleOver::inner_)};
+        return std::tuple{bare_part("outer", &CandleOver::outer_), bare_part("inner", &CandleOver::inner_)};
     }
     Json save_state() const override { return save(*this); }
     Status load_state(const Json& saved) override {
         if (saved.is_null()) return {};  // states written before the chain over built bars was saved
         if (!saved.object()) return refuse("expected an object with `outer` and `inner`");
-        return each_field<CandleOver>([&](const auto& field) -> Status {  // whose refusals have no trail here
-            return is_written(saved, field.name) ? (this->*field.member).load(saved[field.name]) : Status();
-        });
+        return load_parts(saved, *this);
     }
 
 private:

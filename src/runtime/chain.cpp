@@ -17,11 +17,12 @@ constexpr std::uint32_t kDeepestInSlices = 64;
 }  // namespace
 
 Shape Shape::over(std::span<const Shape> sources) {
-    Shape whole;
+    Shape whole{.reads_input = false};
     for (const Shape& source : sources) {
         whole.depth = std::max(whole.depth, source.depth + 1);
         whole.nodes += source.nodes;
         whole.by_row |= source.by_row;
+        whole.reads_input |= source.reads_input;
     }
     if (whole.depth > kDeepest)
         throw Stopped(fill("an indicator chain can be at most {} nodes deep", kDeepest));

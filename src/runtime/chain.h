@@ -32,7 +32,8 @@ using Slice = std::span<const Maybe<Out>>;
 struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
-    bool by_row = false;  // every node must see a bar before any sees the next
+    bool by_row = false;      // every node must see a bar before any sees the next
+    bool reads_input = true;  // false for constants and pulses, which need no series
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in memory.
     static Shape over(std::span<const Shape> sources);
@@ -133,6 +134,24 @@ void join_run(T& field, RunCells& cells) {
     } else if constexpr (requires { field->join_run(cells); }) {
         if (field) field->join_run(cells);
     }
+}
+// Calls action(chain) for each chain among the fields of a value.
+template <Described T>
+void each_chain(T& value, auto action) {
+    const auto visit = [&]<class Field>(Field& field) {
+        if constexpr (requires {
+                          typename Field::Output;
+                          field->shape();
+                      }) {
+            action(field);
+        } else if constexpr (requires {
+                                 typename Field::value_type::Output;
+                                 (*field)->shape();
+                             }) {
+            if (field) action(*field);
+        }
+    };
+    (void)each_field<T>([&](const auto& field) -> Status { return visit(value.*field.member), Status(); });
 }
 template <Described T>
 void join_fields(T& value, RunCells& cells) {

@@ -36,6 +36,7 @@
 
 namespace torvex {
 
+using LineNames = std::span<const char* const>;
 using SourceStates = std::span<const Json>;
 using LoadSource = std::function<Status(std::size_t source, const Json& saved)>;
 
@@ -53,7 +54,20 @@ public:
     virtual Json save(SourceStates sources) const = 0;
     virtual Status load(const Json& saved, const LoadSource& load_source) = 0;
     virtual std::unique_ptr<Operator> clone() const = 0;
+
+    // The names of the lines, if it gives Lines.
+    virtual LineNames lines() const { return {}; }
 };
+
+template <class Step>
+struct OperatorFor;
+template <class Out, class... Ins>
+struct OperatorFor<Out(Ins...)> {
+    using type = std::unique_ptr<Operator<Out, Ins...>>;
+};
+// OperatorOf<double(Candle)> gives a real for each candle.
+template <class Step>
+using OperatorOf = typename OperatorFor<Step>::type;
 
 template <class Core, std::size_t count>
 consteval auto source_names() {
@@ -121,6 +135,13 @@ public:
     }
     std::unique_ptr<Operator<Out, Ins...>> clone() const override {
         return std::make_unique<CoreOperator>(*this);
+    }
+    LineNames lines() const override {
+        if constexpr (requires { Core::lines; }) {
+            return Core::lines;
+        } else {
+            return {};
+        }
     }
 
     Json save(SourceStates sources) const override {
@@ -245,7 +266,7 @@ struct StageOf<Core, Out(Ins...)> {
 template <class Core>
 using Stage = typename StageOf<Core>::type;
 
-// The operator of a core.
+// The operator of a core; an operator is its own.
 template <class Core, class Out, class... Ins>
 std::unique_ptr<Operator<Out, Ins...>> make_operator(Core core, Out (*)(Ins...)) {
     return std::make_unique<CoreOperator<Core, Out, Ins...>>(std::move(core));
@@ -253,6 +274,10 @@ std::unique_ptr<Operator<Out, Ins...>> make_operator(Core core, Out (*)(Ins...))
 template <class Core>
 auto make_operator(Core core) {
     return make_operator(std::move(core), static_cast<typename Core::Step*>(nullptr));
+}
+template <class Out, class... Ins>
+std::unique_ptr<Operator<Out, Ins...>> make_operator(std::unique_ptr<Operator<Out, Ins...>> op) {
+    return op;
 }
 
 }  // namespace torvex

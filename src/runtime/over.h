@@ -101,6 +101,7 @@ Chain<In, Out> over(std::unique_ptr<Operator<Out, Ins...>> op,
     return Over<In, Out, Ins...>(std::move(op), std::move(sources)...);
 }
 template <class Core, class First, class... Rest>
+requires requires { typename First::Input; }
 auto over(Core core, First first, Rest... rest) {
     return over<typename First::Input>(make_operator(std::move(core)), std::move(first), std::move(rest)...);
 }

@@ -60,13 +60,22 @@ Snapshot Snapshot::of_atom(Atom atom) {
 
 const std::vector<Snapshot::Entry>& Snapshot::entries() const { return body_->entries; }
 
+// The entries from the first on that can have the symbol.
+std::span<const Snapshot::Entry> Snapshot::entries_from(const Symbol& symbol) const {
+    const std::span<const Entry> entries = body_->entries;
+    return entries.size() < kWide ? entries : entries.subspan(body_->first_position(symbol));
+}
+
 const Atom* Snapshot::find(const Selector& selector) const {
-    const std::vector<Entry>& entries = body_->entries;
-    std::size_t position = 0;
-    if (selector.symbol && entries.size() >= kWide) position = body_->first_position(*selector.symbol);
-    for (; position < entries.size(); ++position) {
-        const Entry& entry = entries[position];
+    for (const Entry& entry : selector.symbol ? entries_from(*selector.symbol) : std::span(entries())) {
         if (selector.matches(entry.symbol, entry.stream)) return &entry.atom;
+    }
+    return nullptr;
+}
+
+const Candle* Snapshot::bar_of(const Symbol& symbol) const {
+    for (const Entry& entry : entries_from(symbol)) {
+        if (entry.symbol == symbol && entry.atom.candle) return &*entry.atom.candle;
     }
     return nullptr;
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "market/atom.h"
@@ -29,6 +30,9 @@ public:
     // for all the threads that read the body.
     const Atom* find(const Selector& selector) const;
 
+    // The bar of a symbol: the candle of its first entry that has one, or null.
+    const Candle* bar_of(const Symbol& symbol) const;
+
     // The only atom with a candle: null when there is none, the number of them when there are several.
     std::expected<const Atom*, std::size_t> sole_atom() const;
 
@@ -40,6 +44,7 @@ public:
 private:
     struct Body;
     Body& own_body();
+    std::span<const Entry> entries_from(const Symbol& symbol) const;
 
     std::shared_ptr<Body> body_;
 };

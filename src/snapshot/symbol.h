@@ -22,6 +22,7 @@ public:
 
     const std::string& str() const { return text_.str(); }
     std::uint64_t hash() const { return hash_; }
+    bool is_same_object(const Symbol& other) const { return text_.is_same_object(other.text_); }
 
     friend bool operator==(const Symbol& left, const Symbol& right) {
         return left.hash_ == right.hash_ && left.text_ == right.text_;

@@ -27,6 +27,8 @@ public:
     std::size_t size() const { return entries_.size(); }
     auto begin() const { return entries_.begin(); }
     auto end() const { return entries_.end(); }
+    auto begin() { return entries_.begin(); }
+    auto end() { return entries_.end(); }
 
     // Null where the table has nothing for the symbol. Stays valid until the symbol is erased.
     const T* find(const Symbol& symbol) const {

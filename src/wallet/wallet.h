@@ -13,7 +13,7 @@
 
 #include <span>
 
-#include "market/atom.h"
+#include "snapshot/symbol_bars.h"
 #include "wallet/costs/trading_costs.h"
 #include "wallet/order.h"
 
@@ -21,11 +21,6 @@ namespace torvex {
 
 using Submission = std::expected<OrderId, WalletError>;
 using Refusable = std::expected<void, WalletError>;
-
-struct SymbolBar {
-    Symbol symbol;
-    Candle bar;
-};
 
 // The bars on which a held symbol's carry model wanted a rate from the data, and those of them that had one.
 struct CarryCoverage {

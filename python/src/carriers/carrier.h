@@ -4,9 +4,9 @@
 
 #include "python/src/toolkit/convert.h"
 #include "runtime/atom_over_candle.h"
-#include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/constant.h"
 #include "runtime/leaves/identity.h"
+#include "runtime/operator.h"
 #include "snapshot/snapshot.h"
 
 namespace torvex::python {
@@ -86,16 +86,17 @@ auto with_input(Root root, Build build) {
     }
 }
 
-// A core over the chains of handles, under the root that they share.
-template <class Out, class... Ins, class... Carriers>
-Carrier<Out> over_handles(std::unique_ptr<Operator<Out, Ins...>> op, Carriers... operands) {
-    return with_input(common_root({root_of(operands)...}), [&]<class In>() -> Carrier<Out> {
-        return over<In>(std::move(op), under<In>(std::move(operands))...);
-    });
-}
-template <class Core, class... Carriers>
-auto over_handles(Core core, Carriers... operands) {
-    return over_handles(make_operator(std::move(core)), std::move(operands)...);
-}
+// What an operator takes from a handle: a real or a text may be a constant.
+template <class T>
+struct OperandOf : std::type_identity<Carrier<T>> {};
+template <>
+struct OperandOf<double> : std::type_identity<AnySource> {};
+template <>
+struct OperandOf<SharedText> : std::type_identity<AnyStrSource> {};
+
+// An operator over the chains of handles, under the root that they share. A signal among them reads false while it has
+// no value, so that what combines signals is always ready. Compiled in over.cpp, for the types listed there.
+template <class Out, class... Ins>
+Carrier<Out> over(std::unique_ptr<Operator<Out, Ins...>> op, typename OperandOf<Ins>::type... operands);
 
 }  // namespace torvex::python

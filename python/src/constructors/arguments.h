@@ -2,8 +2,8 @@
 // signature, then check the values, and then put a core over copies of the chains they were given.
 #pragma once
 
+#include "indicators/makers.h"
 #include "python/src/handles/handles.h"
-#include "runtime/leaves/bar_field.h"
 
 namespace torvex::python {
 
@@ -24,7 +24,7 @@ inline OptionalAtoms take_atoms(Arguments& arguments) {
 }
 inline Carrier<Candle> bars_of(OptionalAtoms atoms) {
     if (!atoms) return Chain<Candle, Candle>(Identity<Candle>());
-    return over_handles(CurrentBar{}, std::move(*atoms));
+    return over(make::current(), std::move(*atoms));
 }
 // Candles have neither a time nor overlays, so what reads those is fed atoms.
 inline AnyAtomSource atoms_of(OptionalAtoms atoms) {
@@ -34,10 +34,11 @@ inline AnyAtomSource atoms_of(OptionalAtoms atoms) {
 // A chain over atoms, for indicators that read whole bars beside their source.
 Chain<Atom, double> require_candle_source(AnySource source);
 
-// The multi-output indicator of a core.
-template <class Core>
-AnyMulti multi(Carrier<Lines> chain) {
-    return {Core::lines, std::move(chain)};
+// The multi-output indicator of an operator.
+template <class... Ins, class... Operands>
+AnyMulti multi(std::unique_ptr<Operator<Lines, Ins...>> op, Operands... operands) {
+    const LineNames names = op->lines();
+    return {names, over(std::move(op), std::move(operands)...)};
 }
 // Its source: one that reads candles is fed atoms here.
 inline AnySource lifted(AnySource source) {

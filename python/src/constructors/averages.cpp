@@ -1,10 +1,4 @@
 // Moving averages, MACD, logarithms and powers.
-#include "indicators/ema.h"
-#include "indicators/hma.h"
-#include "indicators/macd.h"
-#include "indicators/rma.h"
-#include "indicators/sma.h"
-#include "indicators/wma.h"
 #include "python/src/constructors/families.h"
 #include "python/src/constructors/over_period.h"
 #include "python/src/handles/indicator_operators.h"
@@ -17,7 +11,7 @@ AnyMulti macd(Arguments& arguments) {
     const auto fast = arguments.take<std::uint64_t>(), slow = arguments.take<std::uint64_t>(),
                signal = arguments.take<std::uint64_t>();
     check_periods({fast, slow, signal});
-    return multi<Macd>(over_handles(Macd(fast, slow, signal), lifted(std::move(source))));
+    return multi(make::macd(fast, slow, signal), lifted(std::move(source)));
 }
 
 AnySource log(Arguments& arguments) { return log_of(arguments.take<AnySource>(), arguments); }
@@ -27,14 +21,16 @@ AnySource exp(Arguments& arguments) { return exp_of(arguments.take<AnySource>(),
 
 Functions average_functions() {
     return {
-        function<"sma", "source, period", over_period<Sma>>("Simple moving average of `source` over `period`."),
-        function<"ema", "source, period", over_period<Ema>>(
+        function<"sma", "source, period", over_period<make::sma>>(
+            "Simple moving average of `source` over `period`."),
+        function<"ema", "source, period", over_period<make::ema>>(
             "Exponential moving average of `source` over `period`."),
-        function<"rma", "source, period", over_period<Rma>>(
+        function<"rma", "source, period", over_period<make::rma>>(
             "Wilder (running) moving average of `source` over `period`."),
-        function<"wma", "source, period", over_period<Wma>>(
+        function<"wma", "source, period", over_period<make::wma>>(
             "Weighted moving average of `source` over `period`."),
-        function<"hma", "source, period", over_period<Hma>>("Hull moving average of `source` over `period`."),
+        function<"hma", "source, period", over_period<make::hma>>(
+            "Hull moving average of `source` over `period`."),
         function<"macd", "source, fast_period=12, slow_period=26, signal_period=9", macd>(
             "MACD of `source`: {macd, signal, histogram}."),
         function<"log", "source, base=...", log>(

@@ -1,16 +1,14 @@
 // Indicators over bars that are built from the incoming ones.
-#include "indicators/accumulate.h"
-#include "indicators/resample.h"
+#include "indicators/parameters.h"
 #include "python/src/constructors/families.h"
 #include "runtime/candle_over.h"
 
 namespace torvex::python {
 namespace {
 
-template <class Builder>
-AnySource over_built_bars(Builder builder, AnySource inner) {
+AnySource over_built_bars(OperatorOf<Candle(Candle)> builder, AnySource inner) {
     Chain<Atom, double> chain = require_candle_source(std::move(inner));
-    Chain<Atom, Candle> bars = over(CurrentBar{}, Chain<Atom, Atom>(Identity<Atom>()));
+    Chain<Atom, Candle> bars = over(make::current(), Chain<Atom, Atom>(Identity<Atom>()));
     return Chain<Atom, double>(
         CandleOver<Atom, double>(over(std::move(builder), std::move(bars)), std::move(chain)));
 }
@@ -19,18 +17,18 @@ AnySource resample(Arguments& arguments) {
     const auto every = arguments.take<std::uint64_t>();
     auto inner = arguments.take<AnySource>();
     if (every == 0) raise(PyExc_ValueError, "resample every must be greater than zero");
-    return over_built_bars(Resample(every), std::move(inner));
+    return over_built_bars(make::resample(every), std::move(inner));
 }
 
-template <class Measure>
+template <OperatorOf<Candle(Candle)> maker(double)>
 AnySource threshold_bars(Arguments& arguments) {
     const auto threshold = arguments.take<double>();
     auto inner = arguments.take<AnySource>();
-    if (!std::isfinite(threshold) || threshold <= 0.0) {
+    if (!is_threshold(threshold)) {
         raise(PyExc_ValueError,
               fill("{} threshold must be finite and greater than zero", arguments.signature().function()));
     }
-    return over_built_bars(Accumulate<Measure>(threshold), std::move(inner));
+    return over_built_bars(maker(threshold), std::move(inner));
 }
 
 }  // namespace
@@ -43,11 +41,11 @@ Functions bar_builder_functions() {
             "only when a built bar is complete, so an EMA inside recurses over the coarser\n"
             "closes. On the bars in between there is no value; `latch()` holds the last:\n\n"
             "    torvex.latch(torvex.resample(4, torvex.ema(torvex.close(), 20)))"),
-        function<"volume_bars", "threshold, inner", threshold_bars<VolumeMeasure>>(
+        function<"volume_bars", "threshold, inner", threshold_bars<make::volume_bars>>(
             "`inner` over bars that close after each `threshold` units of traded volume.\n\n"
             "Otherwise the same as `resample`:\n\n"
             "    torvex.latch(torvex.volume_bars(5000.0, torvex.ema(torvex.close(), 20)))"),
-        function<"dollar_bars", "threshold, inner", threshold_bars<DollarMeasure>>(
+        function<"dollar_bars", "threshold, inner", threshold_bars<make::dollar_bars>>(
             "`inner` over bars that close after each `threshold` of traded notional, which\n"
             "is `typical x volume`. Otherwise the same as `resample`."),
     };

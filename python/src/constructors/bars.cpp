@@ -1,21 +1,12 @@
 // Indicators of whole bars.
-#include "indicators/adx.h"
-#include "indicators/aroon.h"
-#include "indicators/atr.h"
-#include "indicators/mfi.h"
-#include "indicators/range_volatility.h"
-#include "indicators/sar.h"
-#include "indicators/volume_lines.h"
-#include "indicators/vwap.h"
-#include "indicators/williams_r.h"
 #include "python/src/constructors/families.h"
 
 namespace torvex::python {
 namespace {
 
-template <class Core>
+template <make::OfBars maker>
 AnySource over_bars(Arguments& arguments) {
-    return over_handles(Core{}, bars_of(take_atoms(arguments)));
+    return over(maker(), bars_of(take_atoms(arguments)));
 }
 
 // The arguments of those that have a period: a wrong source is reported before a period of 0.
@@ -27,33 +18,21 @@ struct PeriodAndBars {
     std::uint64_t period;
     Carrier<Candle> bars;
 };
-template <class Core>
+template <make::OfBarsAndPeriod maker>
 AnySource over_bars_and_period(Arguments& arguments) {
     PeriodAndBars given(arguments);
-    return over_handles(Core(given.period), std::move(given.bars));
+    return over(maker(given.period), std::move(given.bars));
 }
-template <class Core>
+template <make::LinesOfBars maker>
 AnyMulti multi_over_bars(Arguments& arguments) {
     PeriodAndBars given(arguments);
-    return multi<Core>(over_handles(Core(given.period), std::move(given.bars)));
-}
-
-AnySource atr(Arguments& arguments) {
-    PeriodAndBars given(arguments);
-    return with_chain(std::move(given.bars),
-                      [&](auto bars) -> Carrier<double> { return torvex::atr(std::move(bars), given.period); });
-}
-AnyMulti adx(Arguments& arguments) {
-    PeriodAndBars given(arguments);
-    return multi<Adx>(with_chain(std::move(given.bars), [&](auto bars) -> Carrier<Lines> {
-        return torvex::adx(std::move(bars), given.period);
-    }));
+    return multi(maker(given.period), std::move(given.bars));
 }
 
 AnySource sar(Arguments& arguments) {
     const auto step = arguments.take<double>(), max = arguments.take<double>();
     AnyAtomSource atoms = atoms_of(take_atoms(arguments));
-    return over_handles(value_or_raise(Sar::with(step, max)), over_handles(CurrentBar{}, std::move(atoms)));
+    return over(value_or_raise(make::sar(step, max)), over(make::current(), std::move(atoms)));
 }
 
 // What the documentation of every function here ends with.
@@ -65,31 +44,31 @@ const std::string re_roots =
 
 Functions bar_functions() {
     return {
-        function<"atr", "period=14, source=None", atr>(
+        function<"atr", "period=14, source=None", over_bars_and_period<make::atr>>(
             "Average true range over `period` (Wilder's 14 by default; consumes the full\nbar)." + re_roots),
-        function<"parkinson", "period, source=None", over_bars_and_period<Parkinson>>(
+        function<"parkinson", "period, source=None", over_bars_and_period<make::parkinson>>(
             "Parkinson high/low range volatility estimator over `period`." + re_roots),
-        function<"garman_klass", "period, source=None", over_bars_and_period<GarmanKlass>>(
+        function<"garman_klass", "period, source=None", over_bars_and_period<make::garman_klass>>(
             "Garman-Klass OHLC volatility estimator over `period`." + re_roots),
-        function<"rogers_satchell", "period, source=None", over_bars_and_period<RogersSatchell>>(
+        function<"rogers_satchell", "period, source=None", over_bars_and_period<make::rogers_satchell>>(
             "Rogers-Satchell drift-independent OHLC volatility estimator over `period`." + re_roots),
-        function<"mfi", "period=14, source=None", over_bars_and_period<Mfi>>(
+        function<"mfi", "period=14, source=None", over_bars_and_period<make::mfi>>(
             "Money-flow index over `period` (14 by default; consumes the full bar)." + re_roots),
-        function<"williams_r", "period=14, source=None", over_bars_and_period<WilliamsR>>(
+        function<"williams_r", "period=14, source=None", over_bars_and_period<make::williams_r>>(
             "Williams %R over `period` (14 by default; consumes the full bar)." + re_roots),
-        function<"obv", "source=None", over_bars<Obv>>("On-balance volume (cumulative; reset to re-anchor)." +
-                                                       re_roots),
-        function<"vwap", "period, source=None", over_bars_and_period<Vwap>>(
+        function<"obv", "source=None", over_bars<make::obv>>(
+            "On-balance volume (cumulative; reset to re-anchor)." + re_roots),
+        function<"vwap", "period, source=None", over_bars_and_period<make::vwap>>(
             "Volume-weighted average price over `period` (rolling)." + re_roots),
-        function<"ad", "source=None", over_bars<Ad>>("Chaikin accumulation/distribution line (cumulative)." +
-                                                     re_roots),
-        function<"true_range", "source=None", over_bars<TrueRange>>("True range of the current bar." +
-                                                                    re_roots),
-        function<"adx", "period=14, source=None", adx>(
+        function<"ad", "source=None", over_bars<make::ad>>(
+            "Chaikin accumulation/distribution line (cumulative)." + re_roots),
+        function<"true_range", "source=None", over_bars<make::true_range>>("True range of the current bar." +
+                                                                           re_roots),
+        function<"adx", "period=14, source=None", multi_over_bars<make::adx>>(
             "Average directional index: {plus_di, minus_di, adx} (Wilder's 14 by default)." + re_roots),
-        function<"dmi", "period=14, source=None", multi_over_bars<Dmi>>(
+        function<"dmi", "period=14, source=None", multi_over_bars<make::dmi>>(
             "Directional movement index: {plus_di, minus_di} (Wilder's 14 by default)." + re_roots),
-        function<"aroon", "period=14, source=None", multi_over_bars<Aroon>>(
+        function<"aroon", "period=14, source=None", multi_over_bars<make::aroon>>(
             "Aroon indicator: {up, down, oscillator} (14 by default)." + re_roots),
         function<"sar", "step=0.02, max=0.2, source=None", sar>(
             "Parabolic SAR. `step` is the acceleration increment, `max` its cap." + re_roots),

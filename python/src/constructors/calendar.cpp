@@ -1,8 +1,4 @@
 // The calendar of the bar's time, and the schedules that follow from it.
-#include "indicators/calendar.h"
-
-#include "indicators/change.h"
-#include "indicators/every.h"
 #include "python/src/constructors/families.h"
 
 namespace torvex::python {
@@ -10,21 +6,21 @@ namespace {
 
 template <CalendarField field>
 AnySource calendar(Arguments& arguments) {
-    return over_handles(Calendar{field}, atoms_of(take_atoms(arguments)));
+    return over(make::calendar(field), atoms_of(take_atoms(arguments)));
 }
-template <class Core>
+template <OperatorOf<bool(Atom)> maker()>
 AnySignal day_kind(Arguments& arguments) {
-    return over_handles(Core{}, atoms_of(take_atoms(arguments)));
+    return over(maker(), atoms_of(take_atoms(arguments)));
 }
 template <CalendarField field>
 AnySignal rollover(Arguments& arguments) {
-    return over_handles(Change<double>{}, calendar<field>(arguments));
+    return over(make::rollover(field), atoms_of(take_atoms(arguments)));
 }
 
 AnySignal every(Arguments& arguments) {
     const auto period = arguments.take<std::uint64_t>();
     check_periods({period});
-    return over<Atom>(make_operator(Every(period)));
+    return over<Atom>(make::every(period));
 }
 AnySignal never(Arguments&) { return Chain<Atom, bool>(Constant<Atom, bool>(false)); }
 
@@ -58,10 +54,10 @@ Functions calendar_functions() {
             "Source: Unix seconds since the epoch (as a float)."),
         function<"unix_millis", "source=None", calendar<unix_millis>>(
             "Source: Unix milliseconds since the epoch (as a float)."),
-        function<"is_weekday", "source=None", day_kind<IsWeekday>>(
+        function<"is_weekday", "source=None", day_kind<make::is_weekday>>(
             "Signal: true on Monday through Friday, false on Saturday/Sunday. `False` on\n"
             "bars whose `atom.time` is `None`."),
-        function<"is_weekend", "source=None", day_kind<IsWeekend>>(
+        function<"is_weekend", "source=None", day_kind<make::is_weekend>>(
             "Signal: true on Saturday/Sunday, false Monday through Friday. `False` on bars\n"
             "whose `atom.time` is `None`."),
         function<"every", "period", every>(

@@ -1,5 +1,5 @@
 // Bands around a series.
-#include "indicators/bands.h"
+#include "indicators/recipes.h"
 #include "python/src/constructors/families.h"
 
 namespace torvex::python {
@@ -10,7 +10,7 @@ AnyMulti bollinger(Arguments& arguments) {
     const auto period = arguments.take<std::uint64_t>();
     const auto k = arguments.take<double>();
     check_periods({period});
-    return multi<Bollinger>(over_handles(Bollinger(period, k), lifted(std::move(source))));
+    return multi(make::bollinger(period, k), lifted(std::move(source)));
 }
 
 AnyMulti keltner(Arguments& arguments) {
@@ -18,19 +18,16 @@ AnyMulti keltner(Arguments& arguments) {
     const auto ema_period = arguments.take<std::uint64_t>(), atr_period = arguments.take<std::uint64_t>();
     const auto multiplier = arguments.take<double>();
     check_periods({ema_period, atr_period});
-    return multi<Keltner>(torvex::keltner<Atom>(require_candle_source(std::move(source)),
-                                                over(CurrentBar{}, Chain<Atom, Atom>(Identity<Atom>())),
-                                                ema_period, atr_period, multiplier));
+    return {band_lines,
+            torvex::keltner(AnySource(require_candle_source(std::move(source))),
+                            over(make::current(), atoms_of({})), ema_period, atr_period, multiplier)};
 }
 
 AnyMulti donchian(Arguments& arguments) {
     AnySource high = lifted(arguments.take<AnySource>()), low = lifted(arguments.take<AnySource>());
     const auto period = arguments.take<std::uint64_t>();
     check_periods({period});
-    return multi<Donchian>(
-        with_input(common_root({root_of(high), root_of(low)}), [&]<class In>() -> Carrier<Lines> {
-            return torvex::donchian<In>(under<In>(std::move(high)), under<In>(std::move(low)), period);
-        }));
+    return {band_lines, torvex::donchian(std::move(high), std::move(low), period)};
 }
 
 }  // namespace

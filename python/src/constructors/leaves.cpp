@@ -9,7 +9,7 @@ template <BarField field>
 AnySource bar_field(Arguments& arguments) {
     OptionalAtoms atoms = take_atoms(arguments);
     if (!atoms) return Chain<Candle, double>(CandleField(field));
-    return over_handles(Field{field}, std::move(*atoms));
+    return over(make::field(field), std::move(*atoms));
 }
 
 AnySource identity(Arguments&) { return Chain<double, double>(Identity<double>()); }

@@ -1,8 +1,4 @@
 // Signals that choose, count and hold.
-#include "indicators/bars_since.h"
-#include "indicators/if_else.h"
-#include "indicators/latch.h"
-#include "python/src/carriers/signals.h"
 #include "python/src/constructors/families.h"
 #include "python/src/constructors/over_period.h"
 #include "python/src/handles/indicator_operators.h"
@@ -13,24 +9,23 @@ namespace {
 AnySource if_else(Arguments& arguments) {
     auto condition = arguments.take<AnySignal>();
     auto then = arguments.take<AnySource>(), otherwise = arguments.take<AnySource>();
-    const Root branches = common_root({root_of(then), root_of(otherwise)});
-    return with_input(common_root({root_of(condition), branches}), [&]<class In>() -> Carrier<double> {
-        return over<In>(make_operator(IfElse{}), boxed_under<In>(std::move(condition)),
-                        under<In>(std::move(then)), under<In>(std::move(otherwise)));
-    });
+    // Two numbers are read as atoms, whatever the condition reads.
+    if (root_of(then) == Root::constant && root_of(otherwise) == Root::constant)
+        then = under<Atom>(std::move(then));
+    return over(make::if_else(), std::move(condition), std::move(then), std::move(otherwise));
 }
 
-AnySource bars_since(Arguments& arguments) { return over_signals(BarsSince{}, arguments.take<AnySignal>()); }
+AnySource bars_since(Arguments& arguments) { return over(make::bars_since(), arguments.take<AnySignal>()); }
 
 Ref latch(Arguments& arguments) {
     PyObject* source = arguments.take_object();
     if (is_instance<AnySource>(source)) {
         AnySource held = *Shared<AnySource>(source);
         if (root_of(held) == Root::constant) return to_python(held);
-        return to_python(over_handles(Latch<double>{}, std::move(held)));
+        return to_python(over(make::latch(), std::move(held)));
     }
     if (is_instance<AnySignal>(source))
-        return to_python(over_signals(Latch<bool>{}, *Shared<AnySignal>(source)));
+        return to_python(over(make::signal_latch(), *Shared<AnySignal>(source)));
     raise(PyExc_TypeError, "latch() expects a torvex Indicator or Signal");
 }
 
@@ -48,9 +43,9 @@ Functions logic_functions() {
     return {
         function<"bars_since", "source", bars_since>(
             "How many bars ago a signal was last true; None until it has been."),
-        function<"bars_since_high", "source, period", over_period<BarsSinceHigh>>(
+        function<"bars_since_high", "source, period", over_period<make::bars_since_high>>(
             "How many bars ago `source` had the highest of its last `period` values."),
-        function<"bars_since_low", "source, period", over_period<BarsSinceLow>>(
+        function<"bars_since_low", "source, period", over_period<make::bars_since_low>>(
             "How many bars ago `source` had the lowest of its last `period` values."),
         function<"if_else", "cond, then, otherwise", if_else>(
             "`then` on the bars where `cond` holds, else `otherwise`.\n\n"

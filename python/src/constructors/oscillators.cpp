@@ -1,7 +1,4 @@
 // Oscillators of any series.
-#include "indicators/cci.h"
-#include "indicators/rsi.h"
-#include "indicators/stochastic.h"
 #include "python/src/constructors/families.h"
 #include "python/src/constructors/over_period.h"
 
@@ -12,18 +9,18 @@ AnySource stoch_rsi(Arguments& arguments) {
     auto source = arguments.take<AnySource>();
     const auto rsi_period = arguments.take<std::uint64_t>(), stoch_period = arguments.take<std::uint64_t>();
     check_periods({rsi_period, stoch_period});
-    return over_handles(Stochastic(stoch_period), over_handles(Rsi(rsi_period), std::move(source)));
+    return over(make::stoch_rsi(rsi_period, stoch_period), std::move(source));
 }
 
 }  // namespace
 
 Functions oscillator_functions() {
     return {
-        function<"rsi", "source, period=14", over_period<Rsi>>(
+        function<"rsi", "source, period=14", over_period<make::rsi>>(
             "Relative strength index of `source` over `period` (Wilder's 14 by default)."),
-        function<"stochastic", "source, period=14", over_period<Stochastic>>(
+        function<"stochastic", "source, period=14", over_period<make::stochastic>>(
             "Stochastic %K of `source` over `period` (14 by default)."),
-        function<"cci", "source, period=20", over_period<Cci>>(
+        function<"cci", "source, period=20", over_period<make::cci>>(
             "Commodity channel index of `source` over `period` (20 by default)."),
         function<"stoch_rsi", "source, rsi_period=14, stoch_period=14", stoch_rsi>(
             "Stochastic RSI: the stochastic transform over an RSI of `source`. Sugar for\n"

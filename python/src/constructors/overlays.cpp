@@ -21,10 +21,11 @@ struct Column {
           atoms(atoms_of(take_atoms(arguments))) {
         if (!schema->index_of(key)) raise_unknown_key(*schema, key);
     }
+    // Raises unless the column is of that type.
     template <class T>
     Carrier<T> reader(OverlayType type) {
         const std::size_t index = value_or_raise(resolve(*schema, key, type));
-        return over_handles(Get<T>{schema, index}, std::move(atoms));
+        return over(std::get<OperatorOf<T(Atom)>>(make::column(schema, index)), std::move(atoms));
     }
 
     SchemaPtr schema;
@@ -38,14 +39,9 @@ AnyStrSource get_str(Arguments& arguments) { return Column(arguments).reader<Sha
 
 Ref get(Arguments& arguments) {
     Column column(arguments);
-    switch (*column.schema->type_of_key(column.key)) {
-        case OverlayType::Real:
-            return to_python(column.reader<double>(OverlayType::Real));
-        case OverlayType::Bool:
-            return to_python(column.reader<bool>(OverlayType::Bool));
-        default:
-            return to_python(AnyStrSource(column.reader<SharedText>(OverlayType::Str)));
-    }
+    const std::size_t index = *column.schema->index_of(column.key);
+    return std::visit([&](auto reader) { return to_python(over(std::move(reader), std::move(column.atoms))); },
+                      make::column(column.schema, index));
 }
 
 }  // namespace

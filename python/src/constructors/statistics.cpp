@@ -1,9 +1,5 @@
 // Statistics of the last `period` values of one series, or of two side by side.
-#include "indicators/linreg.h"
-#include "indicators/moments.h"
-#include "indicators/pairwise.h"
-#include "indicators/percentile.h"
-#include "indicators/variance_ratio.h"
+#include "indicators/parameters.h"
 #include "python/src/constructors/families.h"
 #include "python/src/constructors/over_period.h"
 
@@ -15,57 +11,57 @@ AnySource percentile(Arguments& arguments) {
     const auto period = arguments.take<std::uint64_t>();
     const auto pct = arguments.take<double>();
     check_periods({period});
-    if (!(pct >= 0.0 && pct <= 1.0)) {
+    if (!is_fraction(pct)) {
         raise(PyExc_ValueError, fill("percentile pct must lie in [0.0, 1.0], got {}", pct));
     }
-    return over_handles(Percentile(period, pct), std::move(source));
+    return over(make::percentile(period, pct), std::move(source));
 }
 
 AnySource variance_ratio(Arguments& arguments) {
     auto source = arguments.take<AnySource>();
     const auto period = arguments.take<std::uint64_t>(), lag = arguments.take<std::uint64_t>();
-    if (lag < 2) raise(PyExc_ValueError, "lag must be at least 2");
-    if (period < saturating_add(lag, 2)) {
+    if (!is_longer_change(lag)) raise(PyExc_ValueError, "lag must be at least 2");
+    if (!holds_changes(period, lag)) {
         raise(PyExc_ValueError, "period must be at least lag + 2 (need >1 overlapping block)");
     }
-    return over_handles(VarianceRatio(period, lag), std::move(source));
+    return over(make::variance_ratio(period, lag), std::move(source));
 }
 
 AnyMulti linreg(Arguments& arguments) {
     auto source = arguments.take<AnySource>();
     const auto period = arguments.take<std::uint64_t>();
-    if (period < 2) raise(PyExc_ValueError, "period must be at least 2 (a single point has no slope)");
-    return multi<LinReg>(over_handles(LinReg(period), lifted(std::move(source))));
+    if (!has_slope(period)) raise(PyExc_ValueError, "period must be at least 2 (a single point has no slope)");
+    return multi(make::linreg(period), lifted(std::move(source)));
 }
 
-template <class Core>
+template <make::OfPairAndPeriod maker>
 AnySource over_pair(Arguments& arguments) {
     auto lhs = arguments.take<AnySource>(), rhs = arguments.take<AnySource>();
     const auto period = arguments.take<std::uint64_t>();
     check_periods({period});
-    return over_handles(Core(period), std::move(lhs), std::move(rhs));
+    return over(maker(period), std::move(lhs), std::move(rhs));
 }
 
 }  // namespace
 
 Functions statistic_functions() {
     return {
-        function<"stddev", "source, period", over_period<StdDev>>(
+        function<"stddev", "source, period", over_period<make::stddev>>(
             "Rolling standard deviation of `source` over `period`."),
-        function<"skewness", "source, period", over_period<Skewness>>(
+        function<"skewness", "source, period", over_period<make::skewness>>(
             "Rolling population skewness (standardized 3rd moment) of `source` over\n"
             "`period`."),
-        function<"kurtosis", "source, period", over_period<Kurtosis>>(
+        function<"kurtosis", "source, period", over_period<make::kurtosis>>(
             "Rolling population kurtosis (raw standardized 4th moment; ~3 for normal,\n"
             "not excess) of `source` over `period`."),
-        function<"zscore", "source, period", over_period<ZScore>>(
+        function<"zscore", "source, period", over_period<make::zscore>>(
             "Rolling z-score of `source` over `period`: `(x - mean) / stddev`."),
-        function<"correlation", "lhs, rhs, period", over_pair<Correlation>>(
+        function<"correlation", "lhs, rhs, period", over_pair<make::correlation>>(
             "Rolling Pearson correlation of two series over `period`, in [-1, 1]. Reads 0\n"
             "where one of them does not move."),
-        function<"covariance", "lhs, rhs, period", over_pair<Covariance>>(
+        function<"covariance", "lhs, rhs, period", over_pair<make::covariance>>(
             "Rolling population covariance of two series over `period`."),
-        function<"beta", "lhs, rhs, period", over_pair<Beta>>(
+        function<"beta", "lhs, rhs, period", over_pair<make::beta>>(
             "Rolling slope of `lhs` on `rhs` over `period`: the asset first, then its\n"
             "benchmark. Give it returns or prices; it does not difference them. Reads 0\n"
             "where `rhs` does not move."),
@@ -78,7 +74,7 @@ Functions statistic_functions() {
             "    rsi = torvex.rsi(torvex.close(), 14)\n"
             "    rsi.gt(torvex.percentile(rsi, 252, 0.8))\n\n"
             "For the extremes `rolling_max` and `rolling_min` are quicker."),
-        function<"percentile_rank", "source, period", over_period<PercentileRank>>(
+        function<"percentile_rank", "source, period", over_period<make::percentile_rank>>(
             "Where the current reading sits in its own trailing `period`-bar\n"
             "distribution: `count(v <= x) / period`, in `(0, 1]`. A fresh high reads\n"
             "`1.0`, a fresh low `1/period`."),

@@ -2,6 +2,11 @@
 
 namespace torvex::python {
 
+Ref To<Carrier<double>>::convert(const Carrier<double>& chain) { return to_python(AnySource(chain)); }
+Ref To<Carrier<SharedText>>::convert(const Carrier<SharedText>& chain) {
+    return to_python(AnyStrSource(chain));
+}
+
 AnySource coerce_operand(PyObject* value) {
     if (is_instance<AnySource>(value)) return *Shared<AnySource>(value);
     if (const auto number = converted<double>(value)) return *number;
@@ -24,7 +29,7 @@ double extract_sample<double>(PyObject* sample) {
 
 double take_base(Arguments& arguments, std::string_view function) {
     const double base = arguments.take_or<double>(std::numbers::e);
-    if (has_logarithms(base)) return base;
+    if (is_base(base)) return base;
     raise(PyExc_ValueError,
           fill("{} base must be a finite positive number distinct from 1.0, got {}", function, base));
 }

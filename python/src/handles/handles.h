@@ -43,9 +43,14 @@ const ClassRow& class_row<AnyMulti>();
 template <>
 const ClassRow& class_row<AnySharedMulti>();
 
+// Handles that may hold constants take the chains that are none.
 template <>
 struct To<Carrier<double>> {
-    static Ref convert(const Carrier<double>& chain) { return to_python(AnySource(chain)); }
+    static Ref convert(const Carrier<double>& chain);
+};
+template <>
+struct To<Carrier<SharedText>> {
+    static Ref convert(const Carrier<SharedText>& chain);
 };
 
 // The other operand of an operator: an Indicator or a number.

@@ -1,15 +1,8 @@
 // The methods and operators of the class Indicator that build new handles over copies of old ones.
 #pragma once
 
-#include "indicators/change.h"
-#include "indicators/crossing.h"
-#include "indicators/cumulative.h"
-#include "indicators/extremes.h"
-#include "indicators/log_exp.h"
-#include "indicators/lookback.h"
-#include "indicators/ops/arithmetic.h"
-#include "indicators/ops/comparisons.h"
-#include "indicators/ops/functions.h"
+#include "indicators/parameters.h"
+#include "indicators/recipes.h"
 #include "python/src/handles/handles.h"
 #include "runtime/unstable.h"
 
@@ -17,9 +10,9 @@ namespace torvex::python {
 
 // --- two operands -----------------------------------------------------------------------------------------
 
-template <class Op>
+template <make::OfPair maker>
 AnySource combine(const AnySource& self, Arguments& arguments) {
-    return over_handles(Op{}, self, coerce_operand(arguments.take_object()));
+    return over(maker(), self, coerce_operand(arguments.take_object()));
 }
 
 // The epsilon is looked at before the other operand.
@@ -33,56 +26,49 @@ struct Comparands {
     Tolerance tolerance;
     AnySource other;
 };
-template <class Op>
+template <make::Comparing maker>
 AnySignal compare(const AnySource& self, Arguments& arguments) {
     Comparands right(arguments);
-    return over_handles(Op(right.tolerance), self, std::move(right.other));
+    return over(maker(right.tolerance), self, std::move(right.other));
 }
-inline AnySignal crosses_above(const AnySource& self, Arguments& arguments) {
-    Comparands right(arguments);
-    return over_handles(CrossesAbove{right.tolerance}, self, std::move(right.other));
-}
-inline AnySignal crosses_below(const AnySource& self, Arguments& arguments) {
-    Comparands right(arguments);
-    return over_handles(CrossesAbove{right.tolerance}, std::move(right.other), self);
-}
-template <class Op>
+template <make::Comparing maker>
 AnySignal compare_with_level(const AnySource& self, Arguments& arguments) {
-    return over_handles(Op(), self, AnySource(arguments.take<double>()));
+    return over(maker({}), self, AnySource(arguments.take<double>()));
 }
 
 inline AnySource clamp(const AnySource& self, Arguments& arguments) {
-    AnySource raised = over_handles(MaxOp{}, self, coerce_operand(arguments.take_object()));
-    return over_handles(MinOp{}, std::move(raised), coerce_operand(arguments.take_object()));
+    AnySource lower = coerce_operand(arguments.take_object());
+    return torvex::clamp(self, std::move(lower), coerce_operand(arguments.take_object()));
 }
 
 // --- one operand ------------------------------------------------------------------------------------------
 
-template <class Core>
-auto transform(const AnySource& self) {
-    return over_handles(Core{}, self);
+template <make::OfSeries maker>
+AnySource transform(const AnySource& self) {
+    return over(maker(), self);
 }
-template <class Core>
+inline AnySignal changed(const AnySource& self) { return over(make::changed(), self); }
+template <make::OfPeriod maker>
 AnySource look_back(const AnySource& self, Arguments& arguments) {
     const auto period = arguments.take<std::uint64_t>();
     if (period == 0) raise(PyExc_ValueError, "lookback period must be greater than zero");
-    return over_handles(Core(period), self);
+    return over(maker(period), self);
 }
-template <class Core>
+template <make::OfPeriod maker>
 AnySource roll(const AnySource& self, Arguments& arguments) {
     const auto period = arguments.take<std::uint64_t>();
     if (period == 0) raise(PyExc_ValueError, "period must be greater than 0");
-    return over_handles(Core(period), self);
+    return over(maker(period), self);
 }
 
 // The base of a logarithm or a power, or an error that begins with the name of the function.
 double take_base(Arguments& arguments, std::string_view function);
 
 inline AnySource log_of(const AnySource& self, Arguments& arguments) {
-    return over_handles(Log(take_base(arguments, "log")), self);
+    return over(make::log(take_base(arguments, "log")), self);
 }
 inline AnySource exp_of(const AnySource& self, Arguments& arguments) {
-    return over_handles(Exp(take_base(arguments, "exp")), self);
+    return over(make::exp(take_base(arguments, "exp")), self);
 }
 
 template <class Out, class... Constant>
@@ -97,17 +83,17 @@ inline AnySource unstable(const AnySource& self) { return declared_stable(self);
 // --- the interpreter's operators --------------------------------------------------------------------------
 
 // Either side may be the number.
-template <class Op>
+template <make::OfPair maker>
 PyObject* combine_operands(PyObject* left, PyObject* right) {
     AnySource first = coerce_operand(left);
-    return to_python(over_handles(Op{}, std::move(first), coerce_operand(right))).release();
+    return to_python(over(maker(), std::move(first), coerce_operand(right))).release();
 }
 inline PyObject* power(PyObject* left, PyObject* right, PyObject* modulo) {
     if (modulo != Py_None) raise(PyExc_ValueError, "three-argument pow() is not supported on an Indicator");
-    return combine_operands<PowOp>(left, right);
+    return combine_operands<make::pow>(left, right);
 }
 inline PyObject* absolute(PyObject* self) {
-    return to_python(transform<Abs>(*Shared<AnySource>(self))).release();
+    return to_python(transform<make::abs>(*Shared<AnySource>(self))).release();
 }
 
 // Handles are equal only to themselves, so that they can be kept in sets; the ordering operators build signals.
@@ -115,16 +101,18 @@ inline PyObject* compare_operands(PyObject* self, PyObject* other, int operation
     if (operation == Py_EQ || operation == Py_NE) return Ref::to(Py_NotImplemented).release();
     const Shared<AnySource> left(self);
     AnySource right = coerce_operand(other);
-    const auto built = [&](auto op) { return to_python(over_handles(op, *left, std::move(right))).release(); };
+    const auto built = [&](make::Comparing maker) {
+        return to_python(over(maker({}), *left, std::move(right))).release();
+    };
     switch (operation) {
         case Py_LT:
-            return built(LtOp());
+            return built(make::lt);
         case Py_LE:
-            return built(LeOp());
+            return built(make::le);
         case Py_GT:
-            return built(GtOp());
+            return built(make::gt);
         default:
-            return built(GeOp());
+            return built(make::ge);
     }
 }
 

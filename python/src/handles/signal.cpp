@@ -1,7 +1,7 @@
-#include "indicators/ops/connectives.h"
-#include "python/src/carriers/signals.h"
+#include "indicators/makers.h"
 #include "python/src/handles/feed.h"
 #include "python/src/handles/indicator_operators.h"
+#include "runtime/signal_box.h"
 
 namespace torvex::python {
 namespace {
@@ -13,23 +13,28 @@ bool update(AnySignal& self, Arguments& arguments) {
 Ref run(AnySignal& self, Arguments& arguments) { return feed(self, arguments.take_object()); }
 bool is_true(const AnySignal& self) { return current(self).value_or(false); }
 
-template <class Op>
+template <make::Connecting maker>
 AnySignal connect(const AnySignal& self, Arguments& arguments) {
-    return over_signals(Op{}, self, arguments.take<AnySignal>());
+    return over(maker(), self, arguments.take<AnySignal>());
 }
-template <class Core>
+template <make::OfSignal maker>
 AnySignal transform_signal(const AnySignal& self) {
-    return over_signals(Core{}, self);
+    return over(maker(), self);
+}
+AnySignal boxed(const AnySignal& signal) {
+    return with_chain(signal, []<class In>(Chain<In, bool> chain) -> AnySignal {
+        return Chain<In, bool>(SignalBox<In>(std::move(chain)));
+    });
 }
 AnySignal unstable_signal(const AnySignal& self) { return declared_stable(boxed(self)); }
 
-template <class Op>
+template <make::Connecting maker>
 PyObject* connect_operands(PyObject* left, PyObject* right) {
     if (!is_instance<AnySignal>(left) || !is_instance<AnySignal>(right))
         return Ref::to(Py_NotImplemented).release();
-    return to_python(over_signals(Op{}, *Shared<AnySignal>(left), *Shared<AnySignal>(right))).release();
+    return to_python(over(maker(), *Shared<AnySignal>(left), *Shared<AnySignal>(right))).release();
 }
-PyObject* invert(PyObject* self) { return to_python(over_signals(Not{}, *Shared<AnySignal>(self))).release(); }
+PyObject* invert(PyObject* self) { return to_python(over(make::not_(), *Shared<AnySignal>(self))).release(); }
 
 std::string write(const AnySignal& self) { return fill("Signal(value={})", is_true(self) ? "true" : "false"); }
 
@@ -48,17 +53,17 @@ const ClassRow& class_row<AnySignal>() {
             method<"feed", "data", run>(
                 "Step through a whole series; returns one bool a row, in the library that the input came from."),
             method<"is_true", "", is_true>("Whether the condition holds now."),
-            method<"and_", "other", connect<AndOp>>("Whether both hold."),
-            method<"or_", "other", connect<OrOp>>("Whether at least one holds."),
-            method<"xor_", "other", connect<XorOp>>("Whether exactly one holds."),
-            method<"not_", "", transform_signal<Not>>("Whether this does not hold."),
-            method<"changed", "", transform_signal<Change<bool>>>(
+            method<"and_", "other", connect<make::and_>>("Whether both hold."),
+            method<"or_", "other", connect<make::or_>>("Whether at least one holds."),
+            method<"xor_", "other", connect<make::xor_>>("Whether exactly one holds."),
+            method<"not_", "", transform_signal<make::not_>>("Whether this does not hold."),
+            method<"changed", "", transform_signal<make::signal_changed>>(
                 "The bar on which the condition begins or ends to hold."),
             method<"unstable", "", unstable_signal>(
                 "The same values, declared stable as soon as there are any."),
         }),
-        .slots = {repr<write>(), slot<connect_operands<AndOp>>(Py_nb_and),
-                  slot<connect_operands<OrOp>>(Py_nb_or), slot<connect_operands<XorOp>>(Py_nb_xor),
+        .slots = {repr<write>(), slot<connect_operands<make::and_>>(Py_nb_and),
+                  slot<connect_operands<make::or_>>(Py_nb_or), slot<connect_operands<make::xor_>>(Py_nb_xor),
                   slot<invert>(Py_nb_invert)},
     };
     return row;

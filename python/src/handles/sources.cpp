@@ -1,4 +1,4 @@
-#include "indicators/ops/connectives.h"
+#include "indicators/makers.h"
 #include "python/src/handles/handles.h"
 
 namespace torvex::python {
@@ -17,9 +17,9 @@ AnyStrSource coerce_text_operand(PyObject* value) {
     if (is_text(value)) return SharedText(std::string(text_of(value)));
     raise(PyExc_TypeError, "expected a StrSource or a str for string comparison");
 }
-template <class Op>
+template <make::ComparingTexts maker>
 AnySignal compare_texts(const AnyStrSource& self, Arguments& arguments) {
-    return over_handles(Op{}, self, coerce_text_operand(arguments.take_object()));
+    return over(maker(), self, coerce_text_operand(arguments.take_object()));
 }
 
 std::string write_text(const AnyStrSource& self) {
@@ -59,9 +59,9 @@ const ClassRow& class_row<AnyStrSource>() {
             method<"update", "sample", update_text>("Step by one sample; returns its text, or None."),
             method<"value", "", text>("The current text, or None."),
             method<"is_ready", "", is_ready>("Whether there is a text."),
-            method<"eq", "other", compare_texts<StrEqOp>>(
+            method<"eq", "other", compare_texts<make::same_text>>(
                 "Whether the text equals another source's, or a str."),
-            method<"ne", "other", compare_texts<StrNeOp>>(
+            method<"ne", "other", compare_texts<make::other_text>>(
                 "Whether the text differs from another source's, or a str."),
         }),
         .slots = {repr<write_text>()},

@@ -36,6 +36,9 @@ std::string lower_case(std::string_view text);
 Candle coerce_bar(PyObject* value);
 // "buy" or "long", "sell" or "short".
 Side parse_side(std::string_view text);
+constexpr std::string_view side_name(Side side) { return side == Side::buy ? "buy" : "sell"; }
+// "market", "stop", "take_profit", "limit" or "liquidation".
+OrderKind parse_kind(std::string_view text);
 // A Size, or a number of units.
 Size coerce_size(PyObject* value);
 // A TradingCostsConfig, the dict of one, or None for no costs.

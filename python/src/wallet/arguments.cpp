@@ -24,6 +24,15 @@ Side parse_side(std::string_view text) {
     raise(PyExc_ValueError, "side must be 'buy' or 'sell'");
 }
 
+OrderKind parse_kind(std::string_view text) {
+    using enum OrderKind;
+    const std::string word = lower_case(text);
+    for (const OrderKind kind : {market, stop, take_profit, limit, liquidation}) {
+        if (word == torvex::text(kind)) return kind;
+    }
+    raise(PyExc_ValueError, "kind must be 'market', 'stop', 'take_profit', 'limit' or 'liquidation'");
+}
+
 Size coerce_size(PyObject* value) {
     if (is_instance<Size>(value)) return *Shared<Size>(value);
     if (const auto units = converted<double>(value)) return Size::units(*units);

@@ -6,15 +6,6 @@
 namespace torvex::python {
 namespace {
 
-OrderKind parse_kind(std::string_view text) {
-    using enum OrderKind;
-    const std::string word = lower_case(text);
-    for (const OrderKind kind : {market, stop, take_profit, limit, liquidation}) {
-        if (word == torvex::text(kind)) return kind;
-    }
-    raise(PyExc_ValueError, "kind must be 'market', 'stop', 'take_profit', 'limit' or 'liquidation'");
-}
-
 // `Requested` says whether the last argument may be None.
 template <class Requested>
 Order make(Arguments& arguments) {
@@ -37,7 +28,7 @@ Order make(Arguments& arguments) {
 }
 
 std::string symbol(const Order& order) { return order.symbol.str(); }
-std::string_view side(const Order& order) { return order.side == Side::buy ? "buy" : "sell"; }
+std::string_view side(const Order& order) { return side_name(order.side); }
 std::string_view kind(const Order& order) { return text(order.kind); }
 std::uint64_t id(const Order& order) { return order.id.number; }
 

@@ -11,7 +11,8 @@ template <class In, class Out>
 class Constant final : public Cloned<Constant<In, Out>, In, Out> {
 public:
     explicit Constant(Out constant)
-        : slice_(std::make_shared<const std::vector<Maybe<Out>>>(kSlice, std::move(constant))) {}
+        : Cloned<Constant, In, Out>(Shape{.reads_input = false}),
+          slice_(std::make_shared<const std::vector<Maybe<Out>>>(kSlice, std::move(constant))) {}
 
     Maybe<Out> update(const In&) override { return value(); }
     Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>*) override {

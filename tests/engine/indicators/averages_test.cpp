@@ -149,7 +149,7 @@ TEST(LogExp, BelongToOneBase) {
                     .error()
                     .text()
                     .starts_with("field `base`: state was saved with 10 but this run is configured with 10.0"));
-    for (const double base : {0.0, 1.0, -2.0, kNone, kInfinity}) EXPECT_FALSE(has_logarithms(base));
+    for (const double base : {0.0, 1.0, -2.0, kNone, kInfinity}) EXPECT_FALSE(is_base(base));
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // One bar whose numbers are not finite costs the bars that it reaches, and not the run.
 #include "indicators/adx.h"
-#include "indicators/atr.h"
+#include "indicators/makers.h"
 #include "indicators/mfi.h"
 #include "indicators/range_volatility.h"
 #include "indicators/sar.h"
@@ -22,9 +22,9 @@ struct BadBarRow {
 };
 
 const BadBarRow rows[] = {
-    {"atr", atr(each_bar(), 2), &Candle::low, 1, false},
+    {"atr", over(make::atr(2), each_bar()), &Candle::low, 1, false},
     {"dmi", line(0, over(Dmi(2), each_bar())), &Candle::low, 1, false},
-    {"adx", line(2, adx(each_bar(), 2)), &Candle::low, 1, false},
+    {"adx", line(2, over(make::adx(2), each_bar())), &Candle::low, 1, false},
     {"sar", over(*Sar::with(0.02, 0.2), each_bar()), &Candle::low, 0, false},
     {"parkinson", over(Parkinson(3), each_bar()), &Candle::low, 3, true},
     {"garman_klass", over(GarmanKlass(3), each_bar()), &Candle::open, 3, true},

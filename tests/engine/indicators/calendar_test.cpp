@@ -2,6 +2,7 @@
 
 #include "every_indicator.h"
 #include "indicators/change.h"
+#include "indicators/makers.h"
 
 namespace torvex {
 namespace {
@@ -10,6 +11,7 @@ Chain<Atom, Atom> atoms() { return Identity<Atom>(); }
 
 const IndicatorRow calendar[] = {
     {"hour", [] { return over(Calendar{CalendarField::hour}, atoms()); }},
+    {"rollover", [] { return over(make::rollover(CalendarField::day), atoms()); }},
     {"is_weekday", [] { return over(IsWeekday{}, atoms()); }},
     {"is_weekend", [] { return over(IsWeekend{}, atoms()); }},
 };

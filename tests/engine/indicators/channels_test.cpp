@@ -1,4 +1,4 @@
-#include "indicators/bands.h"
+#include "indicators/recipes.h"
 #include "runtime/leaves/constant.h"
 #include "sample_bars.h"
 

@@ -1,7 +1,7 @@
 #include "every_indicator.h"
 #include "indicators/breakout.h"
-#include "indicators/clamp.h"
 #include "indicators/pair_spread.h"
+#include "indicators/recipes.h"
 #include "indicators/sizing.h"
 #include "indicators/sma.h"
 #include "runtime/component.h"
@@ -20,7 +20,7 @@ INSTANTIATE_TEST_SUITE_P(Composites, EveryIndicator, testing::ValuesIn(composite
 TEST(Clamp, HoldsASeriesInItsBand) {
     const auto clamped = [](double x, double lower, double upper) {
         auto chain =
-            clamp(Chain<double, double>(Identity<double>()), Value<double>(lower), Value<double>(upper));
+            clamp<Chain<double, double>>(Identity<double>(), Value<double>(lower), Value<double>(upper));
         return *chain->update(x);
     };
     EXPECT_EQ(clamped(-0.5, 0, 1), 0);

@@ -12,6 +12,7 @@ const std::nullopt_t gap = std::nullopt;
 
 const IndicatorRow crossings[] = {
     {"crosses_above", [] { return over(CrossesAbove(), close(), over(Sma(5), close())); }},
+    {"crosses_below", [] { return over(CrossesBelow(), close(), over(Sma(5), close())); }},
     {"crosses_above_in_a_document",
      [] { return over(DocumentCrossing<GtOp>(), close(), over(Sma(5), close())); }},
     {"crosses_below_in_a_document",
@@ -40,6 +41,7 @@ TEST(Crossings, FireWhereOneSeriesHasRisenAboveAnother) {
         const std::vector<MaybeReal> levels(series.size(), level);
         const Tolerance tolerance = Tolerance::of(epsilon);
         EXPECT_EQ(outputs_of(CrossesAbove(tolerance))(series, levels), crossings);
+        EXPECT_EQ(outputs_of(CrossesBelow(tolerance))(levels, series), crossings);
         EXPECT_EQ(outputs_of(DocumentCrossing<GtOp>(tolerance))(series, levels), crossings);
         EXPECT_EQ(outputs_of(DocumentCrossing<LtOp>(tolerance))(levels, series), crossings);
     }

@@ -1,6 +1,7 @@
 #include "every_indicator.h"
 #include "indicators/aroon.h"
 #include "indicators/cci.h"
+#include "indicators/makers.h"
 #include "indicators/rsi.h"
 #include "indicators/stochastic.h"
 #include "indicators/williams_r.h"
@@ -12,7 +13,7 @@ namespace {
 const IndicatorRow oscillators[] = {
     {"rsi", [] { return over(Rsi(5), close()); }},
     {"stochastic", [] { return over(Stochastic(5), close()); }},
-    {"stoch_rsi", [] { return over(Stochastic(5), over(Rsi(4), close())); }},
+    {"stoch_rsi", [] { return over(make::stoch_rsi(4, 5), close()); }},
     {"williams_r", [] { return over(WilliamsR(5), bars()); }},
     {"cci", [] { return over(Cci(5), close()); }},
     {"aroon", [] { return over(Aroon(5), bars()); }},

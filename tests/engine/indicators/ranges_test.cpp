@@ -1,5 +1,5 @@
 #include "indicators/adx.h"
-#include "indicators/atr.h"
+#include "indicators/makers.h"
 #include "indicators/range_volatility.h"
 #include "indicators/sar.h"
 #include "sample_bars.h"
@@ -9,9 +9,9 @@ namespace {
 
 const IndicatorRow ranges[] = {
     {"true_range", [] { return over(TrueRange{}, bars()); }},
-    {"atr", [] { return atr(bars(), 5); }},
+    {"atr", [] { return over(make::atr(5), bars()); }},
     {"dmi", [] { return over(Dmi(5), bars()); }},
-    {"adx", [] { return adx(bars(), 5); }},
+    {"adx", [] { return over(make::adx(5), bars()); }},
     {"sar", [] { return over(*Sar::with(0.02, 0.2), bars()); }},
     {"parkinson", [] { return over(Parkinson(5), bars()); }},
     {"garman_klass", [] { return over(GarmanKlass(5), bars()); }},
@@ -24,12 +24,13 @@ TEST(TrueRange, IncludesTheGapFromTheLastClose) {
 }
 
 TEST(Atr, IsWildersMeanOfTheTrueRanges) {
-    expect_values(atr(each_bar(), 3), {none, none, 3, 3.1666666666667, 3.1111111111111, 2.0740740740741,
-                                       2.7160493827160, 2.8106995884774, 3.0404663923182, 2.6936442615455});
+    expect_values(over(make::atr(3), each_bar()),
+                  {none, none, 3, 3.1666666666667, 3.1111111111111, 2.0740740740741, 2.7160493827160,
+                   2.8106995884774, 3.0404663923182, 2.6936442615455});
 }
 
 TEST(Atr, KeepsItsValueOnABarWithoutACandle) {
-    Chain<Atom, double> chain = atr(bars(), 1);
+    Chain<Atom, double> chain = over(make::atr(1), bars());
     chain->update(Atom{Candle{9, 10, 8, 9, 1}, {}, {}});
     EXPECT_FALSE(chain->update(Atom{}));
     EXPECT_EQ(*chain->value(), 2);
@@ -44,8 +45,9 @@ TEST(Adx, SharesOutTheMovement) {
                                     37.5, 19.09090909, 12.29868228, 18.54274758, 26.3282974};
     expect_values(line(0, over(Dmi(3), each_bar())), plus);
     expect_values(line(1, over(Dmi(3), each_bar())), minus);
-    expect_values(line(2, adx(each_bar(), 3)), {none, none, none, none, none, 36.55172414, 40.83367955,
-                                                49.21975398, 43.88817609, 30.18848217});
+    expect_values(
+        line(2, over(make::adx(3), each_bar())),
+        {none, none, none, none, none, 36.55172414, 40.83367955, 49.21975398, 43.88817609, 30.18848217});
 }
 
 TEST(Dmi, CountsTheLargerMovementOfABarAlone) {
@@ -62,7 +64,7 @@ TEST(Dmi, CountsTheLargerMovementOfABarAlone) {
 }
 
 TEST(Adx, RepeatsItsRecordOnABarWithoutACandle) {
-    Chain<Atom, Lines> dmi = over(Dmi(1), bars()), chain = adx(bars(), 1);
+    Chain<Atom, Lines> dmi = over(Dmi(1), bars()), chain = over(make::adx(1), bars());
     for (const Candle& bar : {Candle{9, 10, 8, 9, 1}, Candle{9, 12, 9, 11, 1}}) {
         dmi->update(Atom{bar, {}, {}});
         chain->update(Atom{bar, {}, {}});
@@ -125,10 +127,10 @@ TEST(RangeVolatility, ClearsItsValueOnABarWithoutACandle) {
 }
 
 TEST(Ranges, NestTheStatesOfTheirParts) {
-    EXPECT_EQ(state_after(2, atr(each_bar(), 2)),
+    EXPECT_EQ(state_after(2, over(make::atr(2), each_bar())),
               R"({"state":{"period":2,"seen":2,"sum":6.0,"value":3.0},)"
               R"("true_range":{"prev_close":103.0,"source":null,"value":3.0},"value":3.0})");
-    EXPECT_EQ(state_after(1, adx(each_bar(), 2)),
+    EXPECT_EQ(state_after(1, over(make::adx(2), each_bar())),
               R"({"adx":null,"dmi":{"minus_di":null,"minus_dm":{"period":2,"seen":0,"sum":0.0,"value":null},)"
               R"("plus_di":null,"plus_dm":{"period":2,"seen":0,"sum":0.0,"value":null},)"
               R"("prev":[102.0,99.0,101.0],"source":null,)"
@@ -143,11 +145,11 @@ TEST(Ranges, SayWhereAStateDoesNotFit) {
     const std::string other_period =
         "state was saved at period 2 but this run is configured with period 3 — resuming continues the same "
         "strategy, so the document must not have changed";
-    EXPECT_EQ(refusal_of(atr(each_bar(), 3), state_after(4, atr(each_bar(), 2))),
+    EXPECT_EQ(refusal_of(over(make::atr(3), each_bar()), state_after(4, over(make::atr(2), each_bar()))),
               "field `state`: " + other_period);
-    EXPECT_EQ(refusal_of(atr(each_bar(), 3), R"({"true_range":{"prev_close":true}})"),
+    EXPECT_EQ(refusal_of(over(make::atr(3), each_bar()), R"({"true_range":{"prev_close":true}})"),
               "field `true_range` > field `prev_close`: invalid type: boolean `true`, expected f64");
-    EXPECT_EQ(refusal_of(adx(each_bar(), 3), state_after(4, adx(each_bar(), 2))),
+    EXPECT_EQ(refusal_of(over(make::adx(3), each_bar()), state_after(4, over(make::adx(2), each_bar()))),
               "field `dmi` > field `plus_dm`: " + other_period);
     EXPECT_EQ(
         refusal_of(over(*Sar::with(1.0, 2.0), each_bar()), R"({"step":1})"),

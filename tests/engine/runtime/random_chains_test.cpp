@@ -3,24 +3,9 @@
 #include <random>
 
 #include "every_indicator.h"
-#include "indicators/accumulate.h"
-#include "indicators/adx.h"
-#include "indicators/bands.h"
-#include "indicators/bars_since.h"
-#include "indicators/calendar.h"
-#include "indicators/crossing.h"
-#include "indicators/cumulative.h"
-#include "indicators/every.h"
-#include "indicators/if_else.h"
 #include "indicators/latch.h"
-#include "indicators/lookback.h"
-#include "indicators/macd.h"
 #include "indicators/match.h"
-#include "indicators/ops/arithmetic.h"
-#include "indicators/ops/connectives.h"
-#include "indicators/ops/functions.h"
-#include "indicators/resample.h"
-#include "indicators/sma.h"
+#include "indicators/recipes.h"
 #include "runtime/atom_over_candle.h"
 #include "runtime/candle_over.h"
 #include "runtime/component.h"
@@ -135,7 +120,7 @@ private:
     }
     Chain<In, Candle> leaf(As<Candle>) {
         if constexpr (has_atoms) {
-            return over(CurrentBar{}, atoms());
+            return over(make::current(), atoms());
         } else {
             return Identity<Candle>();
         }
@@ -144,11 +129,11 @@ private:
         if (random_.one_in(6)) return Value<In>(100.0);
         if constexpr (has_atoms) {
             return random_.one_of(Ways<double>{
-                [&] { return over(Field{any_field()}, grow<Atom>(random_.below(2))); },
+                [&] { return over(make::field(any_field()), grow<Atom>(random_.below(2))); },
                 [&] {
                     return over(GetReal{schema, 0}, atoms());
                 },
-                [&] { return over(Calendar{CalendarField::hour}, atoms()); },
+                [&] { return over(make::calendar(CalendarField::hour), atoms()); },
             })();
         } else if constexpr (has_bars) {
             return CandleField(any_field());
@@ -160,7 +145,7 @@ private:
         if constexpr (has_atoms) {
             if (random_.one_in(2)) return over(GetBool{schema, 1}, atoms());
         }
-        return over<In>(make_operator(Every(period())));
+        return over<In>(make::every(period()));
     }
     Chain<In, SharedText> leaf(As<SharedText>) {
         if constexpr (has_atoms) {
@@ -168,23 +153,23 @@ private:
         }
         return ValueStr<In>(random_.one_of(texts));
     }
-    Chain<In, Lines> leaf(As<Lines>) { return over(Macd(2, 5, 3), grow<double>(0)); }
+    Chain<In, Lines> leaf(As<Lines>) { return over(make::macd(2, 5, 3), grow<double>(0)); }
 
     Chain<In, double> node(As<double>, std::size_t height) {
         const auto real = [&] { return grow<double>(height); };
         const auto signal = [&] { return grow<bool>(height); };
         return random_.one_of(Ways<double>{
-            [&] { return over(Sma(period()), real()); },
-            [&] { return over(Ema(period()), real()); },
-            [&] { return over(Diff(period()), real()); },
-            [&] { return over(RollingMax(period()), real()); },
-            [&] { return over(SubOp{}, real(), real()); },
-            [&] { return over(MaxOp{}, real(), real()); },
-            [&] { return over(IfElse{}, signal(), real(), real()); },
-            [&] { return over(BarsSince{}, signal()); },
+            [&] { return over(make::sma(period()), real()); },
+            [&] { return over(make::ema(period()), real()); },
+            [&] { return over(make::diff(period()), real()); },
+            [&] { return over(make::rolling_max(period()), real()); },
+            [&] { return over(make::sub(), real(), real()); },
+            [&] { return over(make::max(), real(), real()); },
+            [&] { return over(make::if_else(), signal(), real(), real()); },
+            [&] { return over(make::bars_since(), signal()); },
             [&] { return line(height); },
             [&] {
-                return match(over(BarsSince{}, signal()), {0.0, 1.0}, height);
+                return match(over(make::bars_since(), signal()), {0.0, 1.0}, height);
             },
             [&] {
                 return match(grow<SharedText>(height), {texts[0], texts[1]}, height);
@@ -195,22 +180,22 @@ private:
         const auto real = [&] { return grow<double>(height); };
         const auto signal = [&] { return grow<bool>(height); };
         return random_.one_of(Ways<bool>{
-            [&] { return over(GtOp{}, real(), real()); },
-            [&] { return over(CrossesAbove{}, real(), real()); },
-            [&] { return over(DocumentCrossing<LtOp>{}, real(), real()); },
-            [&] { return over(StrEqOp{}, grow<SharedText>(height), grow<SharedText>(height)); },
-            [&] { return over(BecameTrue{}, signal()); },
-            [&] { return over(AndOp{}, signal(), signal()); },
-            [&] { return over(OrOp{}, boxed(signal()), boxed(signal())); },
+            [&] { return over(make::gt({}), real(), real()); },
+            [&] { return over(make::crosses_above({}), real(), real()); },
+            [&] { return over(make::document_crosses_below({}), real(), real()); },
+            [&] { return over(make::same_text(), grow<SharedText>(height), grow<SharedText>(height)); },
+            [&] { return over(make::became_true(), signal()); },
+            [&] { return over(make::and_(), signal(), signal()); },
+            [&] { return over(make::or_(), boxed(signal()), boxed(signal())); },
         })();
     }
     Chain<In, Candle> node(As<Candle>, std::size_t height) {
-        if (random_.one_in(2)) return over(Resample(period()), grow<Candle>(height));
-        return over(Accumulate<VolumeMeasure>(300.0), grow<Candle>(height));
+        if (random_.one_in(2)) return over(make::resample(period()), grow<Candle>(height));
+        return over(make::volume_bars(300.0), grow<Candle>(height));
     }
     Chain<In, Lines> node(As<Lines>, std::size_t height) {
         if constexpr (has_bars) {
-            if (random_.one_in(2)) return adx(grow<Candle>(height), period());
+            if (random_.one_in(2)) return over(make::adx(period()), grow<Candle>(height));
         }
         return donchian(grow<double>(height), grow<double>(height), period());
     }

@@ -1,0 +1,49 @@
+#include "runtime/over.h"
+
+#include "python/src/carriers/carrier.h"
+#include "runtime/signal_box.h"
+
+namespace torvex::python {
+namespace {
+
+template <class In, class Out, class... Constant>
+Chain<In, Out> operand_under(Carrier<Out, Constant...> operand) {
+    return under<In>(std::move(operand));
+}
+// A candle chain that is lifted to atoms has no value on an atom without a candle, so the box goes around the lift.
+template <class In>
+Chain<In, bool> operand_under(AnySignal signal) {
+    return SignalBox<In>(under<In>(std::move(signal)));
+}
+
+}  // namespace
+
+template <class Out, class... Ins>
+Carrier<Out> over(std::unique_ptr<Operator<Out, Ins...>> op, typename OperandOf<Ins>::type... operands) {
+    return with_input(common_root({root_of(operands)...}), [&]<class In>() -> Carrier<Out> {
+        return over<In>(std::move(op), operand_under<In>(std::move(operands))...);
+    });
+}
+
+template Carrier<double> over(OperatorOf<double(double)>, AnySource);
+template Carrier<double> over(OperatorOf<double(double, double)>, AnySource, AnySource);
+template Carrier<bool> over(OperatorOf<bool(double)>, AnySource);
+template Carrier<bool> over(OperatorOf<bool(double, double)>, AnySource, AnySource);
+template Carrier<Lines> over(OperatorOf<Lines(double)>, AnySource);
+template Carrier<Lines> over(OperatorOf<Lines(double, double)>, AnySource, AnySource);
+
+template Carrier<bool> over(OperatorOf<bool(bool)>, AnySignal);
+template Carrier<bool> over(OperatorOf<bool(bool, bool)>, AnySignal, AnySignal);
+template Carrier<double> over(OperatorOf<double(bool)>, AnySignal);
+template Carrier<double> over(OperatorOf<double(bool, double, double)>, AnySignal, AnySource, AnySource);
+template Carrier<bool> over(OperatorOf<bool(SharedText, SharedText)>, AnyStrSource, AnyStrSource);
+
+template Carrier<double> over(OperatorOf<double(Candle)>, Carrier<Candle>);
+template Carrier<Lines> over(OperatorOf<Lines(Candle)>, Carrier<Candle>);
+
+template Carrier<Candle> over(OperatorOf<Candle(Atom)>, AnyAtomSource);
+template Carrier<double> over(OperatorOf<double(Atom)>, AnyAtomSource);
+template Carrier<bool> over(OperatorOf<bool(Atom)>, AnyAtomSource);
+template Carrier<SharedText> over(OperatorOf<SharedText(Atom)>, AnyAtomSource);
+
+}  // namespace torvex::python

@@ -1,0 +1,82 @@
+#include "backtest/drive.h"
+
+#include <algorithm>
+
+namespace torvex {
+namespace {
+
+class Run {
+public:
+    Run(Strategy& strategy, Wallet& account, std::size_t bars) : strategy_(strategy), account_(account) {
+        report_.initial_equity = account.equity();
+        report_.equity_curve.reserve(bars);
+    }
+
+    void take(const Snapshot& bar) {
+        book(advance(account_, bar, symbol_bars_));
+        take_rejections();
+        book(account_.poll_fills());
+        strategy_.update(bar);
+        if (!report_.ruin_bar && strategy_.is_ready()) {
+            strategy_.trade(account_);
+            take_rejections();
+        }
+        const double equity = account_.equity();
+        if (!report_.ruin_bar && equity <= 0.0) ruin();
+        report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : equity);
+    }
+
+    RunReport finish() {
+        report_.attribution = strategy_.take_attribution();
+        if (report_.attribution && report_.ruin_bar) {
+            Attribution& children = *report_.attribution;
+            std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(),
+                      children.equity.end(), 0.0);
+        }
+        report_.carry_coverage = account_.carry_coverage();
+        return std::move(report_);
+    }
+
+private:
+    std::uint64_t bar_number() const { return report_.equity_curve.size(); }
+
+    void book(const std::vector<Order>& fills) {
+        for (const Order& fill : fills) {
+            strategy_.on_fill(fill);
+            report_.fills.push_back({bar_number(), fill});
+        }
+    }
+    void take_rejections() {
+        for (Rejection& rejection : account_.take_rejections()) {
+            strategy_.on_reject(rejection);
+            report_.rejections.push_back({bar_number(), std::move(rejection)});
+        }
+    }
+    void ruin() {
+        book(account_.flatten());
+        take_rejections();
+        report_.ruin_bar = bar_number();
+    }
+
+    Strategy& strategy_;
+    Wallet& account_;
+    SymbolBars symbol_bars_;
+    RunReport report_;
+};
+
+}  // namespace
+
+std::vector<Order> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
+    for (const auto& [symbol, stream, atom] : bar.entries()) {
+        if (symbol) account.observe(*symbol, atom);
+    }
+    return account.advance(bars.of(bar));
+}
+
+RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account) {
+    Run run(strategy, account, bars.size());
+    while (const Snapshot* bar = bars.next()) run.take(*bar);
+    return run.finish();
+}
+
+}  // namespace torvex

@@ -1,0 +1,47 @@
+// What a run drives. On each bar the loop hands over the fills and refusals of the account, lets the strategy take the bar
+// in, and lets it trade once it is ready.
+#pragma once
+
+#include "backtest/run_report.h"
+#include "runtime/chain.h"
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+class Strategy {
+public:
+    virtual ~Strategy() = default;
+
+    virtual void update(const Snapshot& bar) = 0;
+    virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
+    virtual bool is_ready() const = 0;
+
+    virtual void on_fill(const Order& fill) = 0;
+    virtual void on_reject(const Rejection&) {}
+
+    // Resizes what is held on the next trade as if the strategy's own gate had fired, but for some symbols. Null takes
+    // that back.
+    virtual void force_rebalance(const std::vector<Symbol>* held_out) = 0;
+
+    // What the parts of a composite strategy traded since the last call.
+    virtual std::optional<Attribution> take_attribution() { return {}; }
+
+    // Back to the state in which it was built.
+    virtual void reset() = 0;
+
+    virtual Json save_state() const = 0;
+    virtual Status load_state(const Json& saved) = 0;  // what was loaded before a refusal stays loaded
+
+    // A strategy in the same state, which shares nothing with this one.
+    virtual std::unique_ptr<Strategy> clone() const = 0;
+
+    // The shape of a node that holds the strategy.
+    virtual Shape shape() const = 0;
+
+protected:
+    Strategy() = default;
+    Strategy(const Strategy&) = default;
+    Strategy& operator=(const Strategy&) = default;
+};
+
+}  // namespace torvex

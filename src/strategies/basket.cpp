@@ -1,0 +1,116 @@
+#include "strategies/basket.h"
+
+#include <cmath>
+
+#include "wallet/marked_sum.h"
+
+namespace torvex {
+
+// What is to be held of a symbol.
+struct Basket::Pick {
+    const Symbol* symbol;
+    const Member* member;
+    std::optional<Side> side{};  // none: nothing
+    double scale = 1.0;          // of the member's size
+};
+
+Basket::Basket(Joint<Book> book, Setup setup)
+    : book_(book),
+      rebalance_(std::move(setup.rebalance)),
+      selection_(std::move(setup.selection)),
+      balances_sides_(setup.balances_sides),
+      members_(std::move(setup.rules), std::move(setup.universe), std::move(book)) {}
+
+void Basket::update(const Snapshot& bar) {
+    members_.meet(bar, "BasketStrategy");
+    members_.each([&](const Symbol&, const Member& member) {
+        each_chain(member, [&](const auto& chain) { chain->update(bar); });
+    });
+    const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
+    for (const auto& [symbol, candle] : bars) {
+        if (Member* member = members_.find(symbol)) member->position->update(candle);
+    }
+    if (!bars.empty()) book_->update(bars);
+    rebalance_->update(bar);
+}
+
+bool Basket::is_ready() const {
+    return members_.are_ready(
+        [](const Member& member) { return member.score->value() && member.size->value(); });
+}
+
+// All members, with the sides that the selection gives to those that have a score.
+std::vector<Basket::Pick> Basket::picks() {
+    std::vector<Pick> picks;
+    std::vector<std::size_t> scored;
+    std::vector<double> scores;
+    members_.each([&](const Symbol& symbol, const Member& member) {
+        picks.push_back({&symbol, &member});
+        if (const MaybeReal score = member.score->value()) {
+            scored.push_back(picks.size() - 1);
+            scores.push_back(*score);
+        }
+    });
+    const Selection::Sides sides = selection_.select(scores);
+    const auto give = [&](const std::vector<std::size_t>& places, Side side) {
+        for (const std::size_t place : places) {
+            // A score that is no number can be selected where there are too few others, but it says nothing.
+            if (!std::isnan(scores[place])) picks[scored[place]].side = side;
+        }
+    };
+    give(sides.shorts, Side::sell);
+    give(sides.longs, Side::buy);  // which wins over the other
+    return picks;
+}
+
+void Basket::balance(std::vector<Pick>& picks) const {
+    const auto sum_of = [&](Side side) {
+        const auto size = [&](const Pick& pick) {
+            return pick.side == side ? pick.member->size->value().value_or(0.0) : 0.0;
+        };
+        return marked_sum(0.0, picks | std::views::transform(size));
+    };
+    const double longs = sum_of(Side::buy), shorts = sum_of(Side::sell);
+    if (!(longs > 0.0 && shorts > 0.0)) return;
+    const double smaller = std::fmin(longs, shorts);
+    for (Pick& pick : picks) {
+        if (pick.side) pick.scale = smaller / (*pick.side == Side::buy ? longs : shorts);
+    }
+}
+
+void Basket::hold(Wallet& account, const Pick& pick) const {
+    const auto& [symbol, member, side, scale] = pick;
+    const Position& position = *member->position;
+    if (!side) {
+        if (is_flat(position.size)) return;
+        account.close(*symbol);
+        account.cancel_protective(*symbol);
+        return;
+    }
+    const MaybeReal size = member->size->value();
+    if (!size) return;
+    const bool buys = *side == Side::buy;
+    if (!(buys ? position.is_long() : position.is_short())) {
+        account.set(*symbol, *side, Size::value_fraction(*size * scale));
+        account.cancel_protective(*symbol);
+    }
+    protect(account, *symbol, buys ? member->long_stop : member->short_stop,
+            buys ? member->long_target : member->short_target);
+}
+
+void Basket::trade(Wallet& account) {
+    const bool is_due = holds(rebalance_);
+    if (!is_due && !forced_.is_set()) return;
+    std::vector<Pick> picks = this->picks();
+    if (balances_sides_) balance(picks);
+    for (const Pick& pick : picks) {
+        if (is_due || forced_.covers(*pick.symbol)) hold(account, pick);
+    }
+}
+
+void Basket::on_fill(const Order& fill) {
+    if (Member* member = members_.find(fill.symbol)) member->position->apply(fill);
+    book_->apply(fill);
+}
+
+}  // namespace torvex

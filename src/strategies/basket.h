@@ -1,0 +1,71 @@
+// A strategy that holds the best and the worst of many symbols. On the bars of its gate it scores all of them, selects those
+// to hold, opens what is new and closes what has dropped out; what it holds on the right side already stays as it is.
+#pragma once
+
+#include "indicators/every.h"
+#include "runtime/over.h"
+#include "strategies/members.h"
+#include "strategies/selection.h"
+#include "strategies/strategy_of.h"
+
+namespace torvex {
+
+struct BasketRules : Levels {
+    Source score = constant_source(0.0);
+    Source size = constant_source(0.0);  // the share of the account that the symbol is held for
+};
+
+class Basket final : public StrategyOf<Basket> {
+public:
+    struct Member : BasketRules {
+        using Rules = BasketRules;
+        Member(BasketRules rules, const Scope& scope)
+            : BasketRules(std::move(rules)), position(scope.position) {}
+
+        Joint<Position> position;
+
+        static constexpr auto fields() {
+            return std::tuple_cat(
+                std::tuple{part_as_built("score", &Member::score), part_as_built("size", &Member::size)},
+                fields_with<FieldKind::part_as_built>(),
+                std::tuple{part_as_built("position", &Member::position)});
+        }
+    };
+
+    struct Setup {
+        Members<Member>::Make rules;
+        Selection selection = Selection::nothing();
+        Universe universe = Universe::floating();
+        Signal rebalance = over<Snapshot>(make_operator(Every(1)));
+        bool balances_sides = true;  // the larger side is scaled down to the smaller one
+    };
+
+    Basket(Joint<Book> book, Setup setup);
+
+    void update(const Snapshot& bar) override;
+    void trade(Wallet& account) override;
+    bool is_ready() const override;
+    void on_fill(const Order& fill) override;
+
+    static constexpr std::string_view kind = "basket";
+    static constexpr auto fields() {
+        return std::tuple{part_as_built("book", &Basket::book_),
+                          part_as_built("rebalance", &Basket::rebalance_),
+                          bare_part("symbols", &Basket::members_)};
+    }
+
+private:
+    struct Pick;
+    std::vector<Pick> picks();
+    void balance(std::vector<Pick>& picks) const;
+    void hold(Wallet& account, const Pick& pick) const;
+
+    Joint<Book> book_;
+    Signal rebalance_;
+    Selection selection_;
+    bool balances_sides_;
+    Members<Member> members_;
+    SymbolBars symbol_bars_;
+};
+
+}  // namespace torvex

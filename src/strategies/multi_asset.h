@@ -1,0 +1,63 @@
+// The rules of one symbol, applied to every symbol on its own. All share a book and the gate that resizes what is held.
+#pragma once
+
+#include "strategies/members.h"
+#include "strategies/strategy_of.h"
+
+namespace torvex {
+
+// How many bars a member has seen. A saved count that is none leaves it as it was.
+struct SeenBars {
+    std::uint64_t count = 0;
+
+    Json save() const { return count; }
+    Status load(const Json& saved) {
+        if (const std::uint64_t* read = saved.unsigned_integer()) count = *read;
+        return {};
+    }
+};
+
+class MultiAsset final : public StrategyOf<MultiAsset> {
+public:
+    struct Member : LegRules {
+        using Rules = LegRules;
+        Member(LegRules rules, const Scope& scope)
+            : LegRules(std::move(rules)),
+              position(scope.position),
+              warm_up(stable_bars<const LegRules>(*this)) {}
+
+        bool is_ready() const { return bars_seen.count >= warm_up; }
+
+        Joint<Position> position;
+        SeenBars bars_seen;
+        std::uint64_t warm_up;
+
+        static constexpr auto fields() {
+            return std::tuple_cat(member_fields(), std::tuple{part_as_built("position", &Member::position),
+                                                              part_as_built("bars_seen", &Member::bars_seen)});
+        }
+    };
+
+    MultiAsset(Joint<Book> book, Members<Member>::Make rules, Universe universe = Universe::floating(),
+               Signal rebalance = constant_signal(false));
+
+    void update(const Snapshot& bar) override;
+    void trade(Wallet& account) override;
+    bool is_ready() const override;
+    void on_fill(const Order& fill) override;
+
+    static constexpr std::string_view kind = "multi";
+    static constexpr auto fields() {
+        return std::tuple{part_as_built("book", &MultiAsset::book_),
+                          part_as_built("rebalance", &MultiAsset::rebalance_),
+                          bare_part("symbols", &MultiAsset::members_)};
+    }
+
+private:
+    Joint<Book> book_;
+    Signal rebalance_;
+    Members<Member> members_;
+    SymbolBars symbol_bars_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,33 @@
+#include "strategies/position.h"
+
+namespace torvex {
+
+void Position::apply(const Order& fill) {
+    const double before = size;
+    size += fill.signed_units();
+    if (is_flat(size)) return clear();
+    const bool has_turned = before * size < 0.0;
+    if (!has_turned && entry) return;
+    entry = peak_running = trough_running = fill.price;
+    peak = trough = {};
+}
+
+void Position::update(const Candle& bar) {
+    if (!entry) return;
+    peak = peak_running;
+    trough = trough_running;
+    peak_running = peak ? std::fmax(*peak, bar.high) : bar.high;
+    trough_running = trough ? std::fmin(*trough, bar.low) : bar.low;
+}
+
+Chain<Snapshot, double> entry_of(Joint<Position> position) {
+    return Figure<Position>(std::move(position), [](const Position& held) -> MaybeReal { return held.entry; });
+}
+Chain<Snapshot, double> peak_of(Joint<Position> position) {
+    return Figure<Position>(std::move(position), [](const Position& held) -> MaybeReal { return held.peak; });
+}
+Chain<Snapshot, double> trough_of(Joint<Position> position) {
+    return Figure<Position>(std::move(position), [](const Position& held) -> MaybeReal { return held.trough; });
+}
+
+}  // namespace torvex

@@ -1,0 +1,38 @@
+// What a strategy holds of one symbol, and the prices that its stops follow.
+#pragma once
+
+#include "strategies/joint.h"
+#include "wallet/rules.h"
+
+namespace torvex {
+
+struct Position {
+    double size = 0.0;              // signed units, exactly 0 when flat
+    std::optional<double> entry{};  // the price of the fill that opened the position or turned it round
+    std::optional<double> peak{}, trough{};                  // the extremes since then, without the current bar
+    std::optional<double> peak_running{}, trough_running{};  // and with it
+
+    bool is_long() const { return size > kFlat; }
+    bool is_short() const { return size < -kFlat; }
+
+    void apply(const Order& fill);
+    void update(const Candle& bar);
+    void clear() { *this = {}; }
+
+    static constexpr std::string_view place = "position: ";
+    static constexpr const char* name = "struct PositionState";
+    static constexpr auto fields() {
+        return std::tuple{state("size", &Position::size),
+                          state("entry", &Position::entry),
+                          state("peak", &Position::peak),
+                          state("trough", &Position::trough),
+                          state("peak_running", &Position::peak_running),
+                          state("trough_running", &Position::trough_running)};
+    }
+};
+
+Chain<Snapshot, double> entry_of(Joint<Position> position);
+Chain<Snapshot, double> peak_of(Joint<Position> position);
+Chain<Snapshot, double> trough_of(Joint<Position> position);
+
+}  // namespace torvex

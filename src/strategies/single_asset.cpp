@@ -1,0 +1,31 @@
+#include "strategies/single_asset.h"
+
+namespace torvex {
+
+SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book, Joint<Position> position)
+    : SingleAssetRules(std::move(rules)),
+      symbol_(std::move(symbol)),
+      position_(std::move(position)),
+      book_(std::move(book)),
+      warm_up_(stable_bars(static_cast<const LegRules&>(*this))) {}
+
+void SingleAsset::update(const Snapshot& bar) {
+    if (const Candle* candle = bar.bar_of(symbol_)) {
+        position_->update(*candle);
+        book_->update(symbol_, *candle);
+    }
+    each_chain(*this, [&](const auto& chain) { chain->update(bar); });
+    bars_seen_ = saturating_add(bars_seen_, 1);
+}
+
+void SingleAsset::trade(Wallet& account) {
+    LegRules::trade(account, symbol_, position_->size, holds(rebalance) || forced_.covers(symbol_));
+}
+
+void SingleAsset::on_fill(const Order& fill) {
+    if (fill.symbol != symbol_) return;
+    position_->apply(fill);
+    book_->apply(fill);
+}
+
+}  // namespace torvex

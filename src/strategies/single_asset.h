@@ -1,0 +1,40 @@
+// A strategy of one symbol.
+#pragma once
+
+#include "strategies/book.h"
+#include "strategies/position.h"
+#include "strategies/strategy_of.h"
+
+namespace torvex {
+
+struct SingleAssetRules : LegRules {
+    Signal rebalance = constant_signal(false);  // resizes what is held
+};
+
+class SingleAsset final : public StrategyOf<SingleAsset>, public SingleAssetRules {
+public:
+    // The position and the book are those that the rules read, if they read any.
+    SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book,
+                Joint<Position> position = Joint<Position>());
+
+    void update(const Snapshot& bar) override;
+    void trade(Wallet& account) override;
+    bool is_ready() const override { return bars_seen_ >= warm_up_; }
+    void on_fill(const Order& fill) override;
+
+    static constexpr std::string_view kind = "single";
+    static constexpr auto fields() {
+        return std::tuple_cat(LegRules::fields(), std::tuple{part("rebalance", &SingleAssetRules::rebalance),
+                                                             part("position", &SingleAsset::position_),
+                                                             part("book", &SingleAsset::book_),
+                                                             state("bars_seen", &SingleAsset::bars_seen_)});
+    }
+
+private:
+    Symbol symbol_;
+    Joint<Position> position_;
+    Joint<Book> book_;
+    std::uint64_t bars_seen_ = 0, warm_up_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,69 @@
+// What all strategies do alike with the fields that they list: their chains, positions and book.
+#pragma once
+
+#include "backtest/strategy.h"
+#include "strategies/leg.h"
+
+namespace torvex {
+
+// A rebalance that was asked for from outside, for the next trade.
+class ForcedRebalance {
+public:
+    void set(const std::vector<Symbol>* held_out) {
+        held_out_ = held_out ? std::optional(*held_out) : std::nullopt;
+    }
+    bool is_set() const { return held_out_.has_value(); }
+    bool covers(const Symbol& symbol) const {
+        return held_out_ && std::ranges::find(*held_out_, symbol) == held_out_->end();
+    }
+
+private:
+    std::optional<std::vector<Symbol>> held_out_;
+};
+
+// The updates that the slowest chain takes until its start no longer shows.
+std::uint64_t stable_bars(auto&... rules) {
+    std::uint64_t most = 0;
+    const auto count = [&](const auto& chain) { most = std::max(most, chain->readiness().stable_bars()); };
+    (each_chain(rules, count), ...);
+    return most;
+}
+
+// The strategy names itself in messages: static constexpr std::string_view kind = "pairs".
+template <class Self>
+class StrategyOf : public Strategy {
+public:
+    void force_rebalance(const std::vector<Symbol>* held_out) final { forced_.set(held_out); }
+
+    void reset() override {
+        clear_fields(self());
+        forced_ = {};
+    }
+    Json save_state() const override { return save(static_cast<const Self&>(*this)); }
+    Status load_state(const Json& saved) override {
+        if (saved.object()) return load_parts(saved, self());
+        return refuse(fill("{}: expected a state object, got {}", Self::kind, saved.write()));
+    }
+    std::unique_ptr<Strategy> clone() const override {
+        auto copy = std::make_unique<Self>(static_cast<const Self&>(*this));
+        RunCells cells;
+        copy->join_run(cells);
+        return copy;
+    }
+    Shape shape() const override {
+        std::vector<Shape> shapes;
+        each_chain(static_cast<const Self&>(*this),
+                   [&](const auto& chain) { shapes.push_back(chain->shape()); });
+        return Shape::over(shapes);
+    }
+
+protected:
+    void join_run(RunCells& cells) { join_fields(self(), cells); }
+
+    ForcedRebalance forced_;
+
+private:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+}  // namespace torvex
