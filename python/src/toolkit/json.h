@@ -10,6 +10,9 @@ namespace torvex::python {
 // finite null. Raises for anything else, and for data that contains itself.
 Json py_to_json(PyObject* object);
 
+// The `params` of a document: a dict with names as keys, or None for none.
+Json::Object params_of(PyObject* object);
+
 // Plain Python data: dicts list their keys in order, and whole numbers are no floats.
 template <>
 struct To<Json> {

@@ -49,13 +49,18 @@ std::string_view slot_name(const TagField& field) { return holds_cases(field) ? 
 // The expression in an item of a list: of a case its value, unless a placeholder stands for the case.
 const Node* expression_in(const TagField& field, const Node& item) {
     if (!holds_cases(field)) return &item;
-    return item.values().empty() ? nullptr : std::get<NodePtr>(item.values()[1]).get();
+    return item.values().empty() ? nullptr : item.part("value").get();
 }
 
 }  // namespace
 
 Node::Node(const Tag& tag, std::vector<Value> values, bool is_open)
     : tag_(tag), values_(std::move(values)), is_open_(is_open), type_(type_of(tag, values_)) {}
+
+const Node::Value& Node::value(std::string_view field) const {
+    const auto fields = tag_.form.fields();
+    return values_.at(std::ranges::find(fields, field, &TagField::name) - fields.begin());
+}
 
 Status check_parts(const Node& node) {
     const auto fields = node.tag().form.fields();

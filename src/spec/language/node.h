@@ -29,10 +29,19 @@ public:
     bool is_open() const { return is_open_; }
     const std::vector<Value>& values() const { return values_; }
 
+    // What a field holds, by its name.
+    const Json& scalar(std::string_view field) const { return std::get<Json>(value(field)); }
+    const NodePtr& part(std::string_view field) const { return std::get<NodePtr>(value(field)); }
+    const std::vector<NodePtr>& parts(std::string_view field) const {
+        return std::get<std::vector<NodePtr>>(value(field));
+    }
+
     // What the expression gives, where that can be told before it is built.
     std::optional<PayloadType> type() const { return type_; }
 
 private:
+    const Value& value(std::string_view field) const;
+
     const Tag& tag_;
     std::vector<Value> values_;
     bool is_open_;

@@ -1,3 +1,7 @@
+// Recipes for the size of a position, and what an embedded strategy was worth lately.
+#include "indicators/sizing.h"
+
+#include "spec/language/made.h"
 #include "spec/language/tags/fields.h"
 
 namespace torvex {
@@ -11,7 +15,9 @@ constexpr TagField kBarsPerYear{"bars_per_year", FieldType::number, Omitted::req
                                 "Bars per year, for annualizing (252 stocks, 365 crypto)."};
 constexpr TagField kSeed{
     "seed", FieldType::number, 1.0,
-    "Size used until the recipe has enough data to size itself. Both recipes measure something that only exists because the strategy traded, so without this they hold every entry forever (`sizing: None` skips the trade) and never trade at all."};
+    "Size used until the recipe has enough data to size itself. Both recipes measure something that "
+    "only exists because the strategy traded, so without this they hold every entry forever (`sizing: "
+    "None` skips the trade) and never trade at all."};
 constexpr TagField kStrategy{"strategy", FieldType::strategy, Omitted::required,
                              "The embedded single-asset strategy whose equity curve this measures."};
 constexpr TagField kWindow{"window", FieldType::positive_uint, Omitted::required, "Lookback window, in bars."};
@@ -19,12 +25,12 @@ constexpr TagField kRiskFreeRate{"risk_free_rate", FieldType::number, 0.0,
                                  "Annualized risk-free rate; defaults to `0` when omitted."};
 
 constexpr Tag kTags[] = {
-    Tag("vol_target", nullptr, function, "sizing helpers", kReal,
+    Tag("vol_target", made<vol_target>, function, "sizing helpers", kReal,
         {kTarget, kWindow, kBarsPerYear, kOtherSeries},
         "Inverse realized-vol sizing — `target / (stddev(log_returns(close), window) * sqrt(bars_per_year))`. "
         "`source` defaults to the single-asset empty-selector `Pick`; in a BasketStrategySpec set it to `!pick { "
         "symbol: !slot SYM }` so each leg reads its own asset. See vol_target / vol_target_of."),
-    Tag("atr_risk", nullptr, function, "sizing helpers", kReal,
+    Tag("atr_risk", made<atr_risk>, function, "sizing helpers", kReal,
         {{"risk_frac", FieldType::number, Omitted::required, "Fraction of equity risked per trade."},
          {"period", FieldType::positive_uint, 14u, "ATR lookback window, in bars; defaults to Wilder's `14`."},
          {"atr_multiple", FieldType::number, Omitted::required, "Stop distance, as a multiple of ATR."},

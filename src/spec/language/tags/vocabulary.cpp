@@ -1,3 +1,4 @@
+// What documents hold beside expressions, and the words for schedules, which stand for expressions.
 #include "spec/language/tags/fields.h"
 
 namespace torvex {
