@@ -140,7 +140,9 @@ def test_feeding_equals_updating(build, series, samples):
 def test_every_constructor_is_fed():
     functions = {name for name in torvex.__all__ if isinstance(getattr(torvex, name), types.BuiltinFunctionType)}
     fed = {**CONSTRUCTORS, **CONSTRUCTORS_OF_FED_BARS, **CONSTRUCTORS_OF_SNAPSHOTS, **CONSTRUCTORS_OF_NUMBERS}
-    assert {name for name in functions - fed.keys() if not name.startswith("_")} == {"compute_overlays"}
+    about_documents = {"slot_demand", "slot_demands", "spec_document_json_schema", "spec_grammar", "spec_json_schema"}
+    others = {"compute_overlays", "spec_tags", *about_documents}
+    assert {name for name in functions - fed.keys() if not name.startswith("_")} == others
 
 
 # --- the library of the output ---
