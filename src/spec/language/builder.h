@@ -19,6 +19,9 @@ struct BuildContext {
     Joint<Position> position = Joint<Position>();
     Joint<Book> book = Joint<Book>();
     std::optional<Joint<Book>> portfolio_book = {};
+
+    // For a check, which is told on a refusal whether what stood in for a placeholder may be at fault.
+    std::optional<bool>* refused_a_stand_in = nullptr;
 };
 
 class Builder {
@@ -42,12 +45,8 @@ public:
 
     const BuildContext& context() const { return context_; }
 
-    // After a refusal in a check: whether it may be the fault of what stood in for a placeholder.
-    bool refused_a_stand_in() const { return refused_ && refused_->is_open(); }
-
 private:
     BuildContext context_;
-    const Node* refused_ = nullptr;
 };
 
 }  // namespace torvex

@@ -73,6 +73,9 @@ TEST(EveryTag, GivesWhatItsRowSays) {
 
 // Nothing that a document says may end the process or fill the memory.
 TEST(EveryTag, SurvivesAnyWindow) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the address sanitizer ends the process instead of refusing an allocation";
+#endif
     for (const std::uint64_t period :
          {std::uint64_t{1}, std::uint64_t{10'000'000'000'000}, ~std::uint64_t{0}}) {
         for (const Tag* tag : expression_tags()) {
@@ -144,9 +147,11 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
         Holes holes;
         const Reader reader(&holes);
         const Json value = *bind_params_for_check(document(text), {}, holes);
-        Builder builder(with_columns());
-        const bool is_built = builder.expression(**reader.expression(value)).has_value();
-        return std::pair(is_built, builder.refused_a_stand_in());
+        BuildContext context = with_columns();
+        std::optional<bool> refused_a_stand_in;
+        context.refused_a_stand_in = &refused_a_stand_in;
+        const bool is_built = Builder(context).expression(**reader.expression(value)).has_value();
+        return std::pair(is_built, refused_a_stand_in.value_or(false));
     };
     // What a tag needs by itself, the stand-ins have.
     EXPECT_EQ(checked("!linreg_slope {period: !param P}"), std::pair(true, false));
