@@ -12,7 +12,7 @@ Ref evaluate_report(Arguments& arguments) {
     settings.bars_per_year = arguments.take<double>();
     settings.risk_free_rate = arguments.take<double>();
     settings.seconds_per_bar = arguments.take<std::optional<double>>();
-    return json_to_py(save(metrics_of(*report, settings)));
+    return to_python(save(metrics_of(*report, settings)));
 }
 
 }  // namespace

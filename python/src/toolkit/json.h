@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "python/src/toolkit/python.h"
+#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 
@@ -10,7 +10,13 @@ namespace torvex::python {
 // finite null. Raises for anything else, and for data that contains itself.
 Json py_to_json(PyObject* object);
 
-// The same as plain Python data: a dict has the keys in their sorted order.
-Ref json_to_py(const Json& value);
+// The `params` of a document: a dict with names as keys, or None for none.
+Json::Object params_of(PyObject* object);
+
+// Plain Python data: dicts list their keys in order, and whole numbers are no floats.
+template <>
+struct To<Json> {
+    static Ref convert(const Json& value);
+};
 
 }  // namespace torvex::python
