@@ -1,4 +1,5 @@
 // The module: everything that Python sees of torvex, registered in one order.
+#include "base/version.h"
 #include "indicators/ops/tolerance.h"
 #include "python/src/registry.h"
 #include "python/src/wallet/account_classes.h"
@@ -41,7 +42,7 @@ int execute(PyObject* module) {
         add(module, entry.row().name, Ref::to(reinterpret_cast<PyObject*>(entry.type())));
     }
     add(module, "Wallet", wallet_protocol());
-    add(module, "__version__", to_python("0.98.0"));
+    add(module, "__version__", to_python(kVersion));
     for (const auto& [name, which] : kErrors) add(module, name, Ref::to(error_class(which)));
     for (const auto& [name, value] : kConstants) add(module, name, to_python(value));
 

@@ -5,6 +5,7 @@
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
 #include "python/src/report/report_classes.h"
+#include "python/src/spec/functions.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
@@ -34,6 +35,7 @@ constexpr std::string_view kFunctionOrder =
     "year month day hour minute second day_of_week day_of_year week_of_year quarter unix_seconds unix_millis is_weekday "
     "is_weekend pick "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
+    "slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 
 Functions rebuild_functions() {
@@ -52,7 +54,7 @@ constexpr Functions (*kFamilies[])() = {
     leaf_functions,        average_functions, statistic_functions,        oscillator_functions,
     bar_functions,         channel_functions, calendar_functions,         logic_functions,
     bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
-    rebuild_functions,
+    grammar_functions,     rebuild_functions,
 };
 
 Functions functions_in_order() {

@@ -54,26 +54,24 @@ Result<OverlayColumns> OverlayColumns::prepare(const Schema& input, std::vector<
     return prepared;
 }
 
-OverlayColumns OverlayColumns::for_one_series() const {
-    OverlayColumns columns = *this;
+OverlayColumns OverlayColumns::for_one_series(std::vector<Column> columns) const {
     RunCells cells;
-    for (Column& column : columns.columns_) column.indicator.join_run(cells);
-    return columns;
+    for (Column& column : columns) column.indicator.join_run(cells);
+    OverlayColumns overlays;
+    overlays.schema_ = schema_;
+    overlays.inputs_ = inputs_;
+    overlays.columns_ = std::move(columns);
+    return overlays;
 }
 
-Atom OverlayColumns::extend(const Atom& atom, const std::optional<Symbol>& symbol) {
+Atom OverlayColumns::extend(const Atom& atom, const Snapshot& snapshot) {
     std::vector<OverlayCell> cells;
     cells.reserve(schema_->size());
     if (atom.overlays) cells = atom.overlays->values();
     cells.resize(inputs_);
     for (Column& column : columns_) {
-        if (column.indicator.input_type() == PayloadType::Snapshot) {
-            Snapshot alone;
-            alone.push(symbol, {}, atom);
-            cells.push_back(cell_of(column.indicator.update(std::move(alone))));
-        } else {
-            cells.push_back(cell_of(column.indicator.update(atom)));
-        }
+        const bool reads_snapshots = column.indicator.input_type() == PayloadType::Snapshot;
+        cells.push_back(cell_of(column.indicator.update(reads_snapshots ? PayloadValue(snapshot) : atom)));
     }
     return {atom.candle, OverlayInfo(schema_, std::move(cells)), atom.time};
 }

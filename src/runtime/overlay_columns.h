@@ -18,13 +18,13 @@ public:
 
     const SchemaPtr& schema() const { return schema_; }
 
-    // The columns for one series, in the state in which they were prepared: neither the handles that they came from
-    // nor another series advance them, shared lines included.
-    OverlayColumns for_one_series() const;
+    // The columns for one series, made anew for it: neither the handles that they came from nor another series advance
+    // them, shared lines included.
+    OverlayColumns for_one_series(std::vector<Column> columns) const;
 
-    // The atom with the new columns beside its own overlays, which must be bound to the input's schema. A column
-    // over snapshots reads one that holds this atom alone, under the given symbol.
-    Atom extend(const Atom& atom, const std::optional<Symbol>& symbol);
+    // The atom with the new columns beside its own overlays, which must be bound to the input's schema. Columns over
+    // snapshots read the given one.
+    Atom extend(const Atom& atom, const Snapshot& snapshot);
 
 private:
     OverlayColumns() = default;

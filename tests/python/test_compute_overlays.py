@@ -62,7 +62,6 @@ def test_each_series_of_snapshots_has_its_own_columns():
 @pytest.mark.parametrize(
     "series, overlays, error, text",
     [
-        (5, "x: !close {}", TypeError, "overlay documents cannot be read yet; pass `overlays` as a dict of {name: "),
         (5, [close()], TypeError, "`overlays` must be a YAML string or a dict of {name: Indicator|Signal|StrSource}"),
         (5, {1: close()}, TypeError, "overlay column names (dict keys) must be strings"),
         (5, {'a"': 1.0}, TypeError, r'overlay column "a\"" must be an Indicator, Signal, or StrSource'),

@@ -3,7 +3,10 @@
 
 #include "python/src/constructors/families.h"
 #include "python/src/feed/input.h"
-#include "runtime/overlay_columns.h"
+#include "python/src/toolkit/json.h"
+#include "spec/document/imports.h"
+#include "spec/document/placeholders.h"
+#include "spec/overlays.h"
 
 namespace torvex::python {
 namespace {
@@ -33,25 +36,50 @@ Adapter column_of(PyObject* handle, std::string_view name) {
                quoted(name)));
 }
 
-std::vector<OverlayColumns::Column> read_columns(PyObject* overlays) {
-    if (is_text(overlays)) {
-        raise(
-            PyExc_TypeError,
-            "overlay documents cannot be read yet; pass `overlays` as a dict of {name: Indicator|Signal|StrSource}");
-    }
-    if (!PyDict_Check(overlays)) {
-        raise(PyExc_TypeError,
-              "`overlays` must be a YAML string or a dict of {name: Indicator|Signal|StrSource}");
-    }
+std::vector<OverlayColumns::Column> handles_in(PyObject* dict) {
     std::vector<OverlayColumns::Column> columns;
     PyObject *key, *value;
-    for (Py_ssize_t position = 0; PyDict_Next(overlays, &position, &key, &value);) {
+    for (Py_ssize_t position = 0; PyDict_Next(dict, &position, &key, &value);) {
         if (!is_text(key)) raise(PyExc_TypeError, "overlay column names (dict keys) must be strings");
         const std::string name(text_of(key));
         columns.push_back({name, column_of(value, name)});
     }
     return columns;
 }
+
+OverlayDocument document_in(std::string_view text, const Params& params) {
+    const Json document = value_or_raise(load_document(text, "(overlays)", ImportAccess()));
+    return value_or_raise(OverlayDocument::read(value_or_raise(bind_params(document, params)), "(overlays)"));
+}
+
+// The new columns, as they were given: handles, which keep what they were fed, or expressions, which are built for each
+// series with that series as their root.
+class Definitions {
+public:
+    Definitions(PyObject* overlays, PyObject* params) {
+        if (is_text(overlays)) {
+            const Params values = params_of(params);
+            document_ = document_in(text_of(overlays), values);
+        } else if (PyDict_Check(overlays)) {
+            handles_ = handles_in(overlays);
+        } else {
+            raise(PyExc_TypeError,
+                  "`overlays` must be a YAML string or a dict of {name: Indicator|Signal|StrSource}");
+        }
+    }
+
+    std::vector<OverlayColumns::Column> columns(const SchemaPtr& input, const Json& root = {}) const {
+        return document_ ? value_or_raise(document_->build(input, root)) : handles_;
+    }
+    OverlayColumns prepare(const SchemaPtr& input) const {
+        return value_or_raise(OverlayColumns::prepare(*input, columns(input)));
+    }
+    bool are_handles() const { return !document_; }
+
+private:
+    std::optional<OverlayDocument> document_;
+    std::vector<OverlayColumns::Column> handles_;
+};
 
 // --- the series -------------------------------------------------------------------------------------------
 
@@ -81,33 +109,50 @@ private:
     SchemaPtr schema_;
 };
 
-Ref extend_atoms(const std::vector<Ref>& series, std::vector<OverlayColumns::Column> columns) {
+Ref extend_atoms(const std::vector<Ref>& series, const Definitions& definitions) {
     std::vector<Atom> atoms;
     InputSchema schema;
     for (const Ref& item : series) {
         atoms.push_back(extract_atom(item.get()));
         schema.add(atoms.back());
     }
-    OverlayColumns overlays =
-        value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns))).for_one_series();
-    for (Atom& atom : atoms) atom = overlays.extend(atom, {});
+    const OverlayColumns prepared = definitions.prepare(schema.get());
+    OverlayColumns overlays = prepared.for_one_series(definitions.columns(schema.get()));
+    for (Atom& atom : atoms) atom = overlays.extend(atom, Snapshot::of_atom(atom));
     return tuple_of(overlays.schema(), atoms);
 }
 
-Ref extend_snapshots(const std::vector<Ref>& series, std::vector<OverlayColumns::Column> columns) {
+// The root of expressions that belong to a series: {pick: {symbol: BTC, stream: 1h}}.
+Json root_of(const Snapshot::Entry& entry) {
+    if (!entry.symbol) return {};
+    Json::Object pick{{"symbol", entry.symbol->str()}};
+    if (entry.stream) pick.emplace("stream", entry.stream->str());
+    return Json::Object{{"pick", std::move(pick)}};
+}
+
+Snapshot alone(const Snapshot::Entry& entry) {
+    Snapshot snapshot;
+    snapshot.push(entry.symbol, {}, entry.atom);
+    return snapshot;
+}
+
+Ref extend_snapshots(const std::vector<Ref>& series, const Definitions& definitions) {
     std::vector<Snapshot> snapshots = snapshots_from_sequence(to_python(series).get());
     InputSchema schema;
     for (const Snapshot& snapshot : snapshots) {
         for (const auto& entry : snapshot.entries()) schema.add(entry.atom);
     }
-    const OverlayColumns prepared = value_or_raise(OverlayColumns::prepare(*schema.get(), std::move(columns)));
+    const OverlayColumns prepared = definitions.prepare(schema.get());
     std::map<std::string, std::optional<OverlayColumns>> by_series;
     for (Snapshot& snapshot : snapshots) {
         Snapshot extended;
-        for (const auto& [symbol, stream, atom] : snapshot.entries()) {
-            auto& overlays = by_series[Selector{symbol, stream}.debug()];
-            if (!overlays) overlays = prepared.for_one_series();
-            extended.push(symbol, stream, overlays->extend(atom, symbol));
+        for (const Snapshot::Entry& entry : snapshot.entries()) {
+            auto& overlays = by_series[Selector{entry.symbol, entry.stream}.debug()];
+            if (!overlays)
+                overlays = prepared.for_one_series(definitions.columns(schema.get(), root_of(entry)));
+            // A handle knows of its own series only, an expression of all.
+            const Snapshot& seen = definitions.are_handles() ? alone(entry) : snapshot;
+            extended.push(entry.symbol, entry.stream, overlays->extend(entry.atom, seen));
         }
         snapshot = std::move(extended);
     }
@@ -116,11 +161,12 @@ Ref extend_snapshots(const std::vector<Ref>& series, std::vector<OverlayColumns:
 
 Ref compute_overlays(Arguments& arguments) {
     PyObject* series = arguments.take_object();
-    std::vector<OverlayColumns::Column> columns = read_columns(arguments.take_object());
+    PyObject* overlays = arguments.take_object();
+    const Definitions definitions(overlays, arguments.take_object());
     const std::vector<Ref> items = read_series(series);
-    if (items.empty() || is_instance<Atom>(items[0].get())) return extend_atoms(items, std::move(columns));
+    if (items.empty() || is_instance<Atom>(items[0].get())) return extend_atoms(items, definitions);
     if (is_instance<Snapshot>(items[0].get()) || PyDict_Check(items[0].get())) {
-        return extend_snapshots(items, std::move(columns));
+        return extend_snapshots(items, definitions);
     }
     raise(PyExc_TypeError, "`series` must be a sequence of Atom or Snapshot");
 }
@@ -135,7 +181,8 @@ Functions computed_overlay_functions() {
             "names to `Indicator`, `Signal` or `StrSource` handles. Returns `(schema, series)`:\n"
             "the new schema, which keeps the old columns at their places, and the series with\n"
             "overlays bound to it. Read the columns with `get(schema, name)`.\n\n"
-            "`params` belongs to overlay documents, which cannot be read yet."),
+            "`overlays` may also be YAML, with expressions as strategy documents write them:\n\n"
+            "    torvex.compute_overlays(bars, \"slow: !ema {period: !param N}\", params={\"N\": 50})"),
     };
 }
 

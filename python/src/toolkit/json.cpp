@@ -1,7 +1,6 @@
 #include "python/src/toolkit/json.h"
 
 #include "base/text.h"
-#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 namespace {
@@ -11,12 +10,12 @@ constexpr int kDeepest = 256;
 
 Json json_of(PyObject* object, int levels);
 
-Json object_of_dict(PyObject* dict, int levels) {
+Json::Object object_of_dict(PyObject* dict, int levels, const char* wrong_key) {
     Json::Object members;
     const auto entries = From<Entries>::convert(dict);
     while (const Ref entry = next_item(entries.iterator)) {
         PyObject* key = PyTuple_GetItem(entry.get(), 0);
-        if (!is_text(key)) raise(PyExc_TypeError, "dict keys must be strings when converting to JSON");
+        if (!is_text(key)) raise(PyExc_TypeError, wrong_key);
         members.insert_or_assign(std::string(text_of(key)), json_of(PyTuple_GetItem(entry.get(), 1), levels));
     }
     return members;
@@ -41,7 +40,9 @@ Json json_of(PyObject* object, int levels) {
         raise(PyExc_ValueError,
               "cannot convert Python value to JSON: it is nested too deeply or contains itself");
     }
-    if (PyDict_Check(object)) return object_of_dict(object, levels - 1);
+    if (PyDict_Check(object)) {
+        return object_of_dict(object, levels - 1, "dict keys must be strings when converting to JSON");
+    }
     if (const Ref iterator = iterator_over(object)) return list_of(iterator, levels - 1);
     raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", text_of(type.get())));
 }
@@ -49,5 +50,26 @@ Json json_of(PyObject* object, int levels) {
 }  // namespace
 
 Json py_to_json(PyObject* object) { return json_of(object, kDeepest); }
+
+Json::Object params_of(PyObject* object) {
+    if (object == Py_None) return {};
+    if (!PyDict_Check(object)) raise(PyExc_TypeError, "`params` must be a dict[str, Any] (or None)");
+    return object_of_dict(object, kDeepest, "`params` keys must be strings");
+}
+
+Ref To<Json>::convert(const Json& value) {
+    if (const auto* boolean = value.boolean()) return to_python(*boolean);
+    if (const auto* integer = value.unsigned_integer()) return to_python(*integer);
+    if (const auto* negative = value.negative_integer()) return to_python(*negative);
+    if (const auto* real = value.real()) return to_python(*real);
+    if (const auto* text = value.text()) return to_python(*text);
+    if (const auto* list = value.list()) return to_python(*list);
+    if (!value.object()) return none();
+    Ref dict = Ref::owned(PyDict_New());
+    for (const auto& [key, member] : *value.object()) {
+        checked(PyDict_SetItem(dict.get(), to_python(key).get(), to_python(member).get()));
+    }
+    return dict;
+}
 
 }  // namespace torvex::python

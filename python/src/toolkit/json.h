@@ -2,12 +2,21 @@
 #pragma once
 
 #include "base/json.h"
-#include "python/src/toolkit/python.h"
+#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 
 // Numbers stay whole or real as they are; what can only be iterated becomes a list, and a real that is not
 // finite null. Raises for anything else, and for data that contains itself.
 Json py_to_json(PyObject* object);
+
+// The `params` of a document: a dict with names as keys, or None for none.
+Json::Object params_of(PyObject* object);
+
+// Plain Python data: dicts list their keys in order, and whole numbers are no floats.
+template <>
+struct To<Json> {
+    static Ref convert(const Json& value);
+};
 
 }  // namespace torvex::python

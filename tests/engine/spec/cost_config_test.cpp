@@ -7,7 +7,8 @@ namespace {
 
 Result<CostConfig> read(const Json& document) {
     CostConfig config;
-    if (Status status = load(document, config, Reading::document); !status) return std::unexpected(status.error());
+    if (Status status = load(document, config, Reading::document); !status)
+        return std::unexpected(status.error());
     return config;
 }
 

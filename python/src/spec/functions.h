@@ -1,0 +1,10 @@
+// The functions about strategy documents.
+#pragma once
+
+#include "python/src/constructors/arguments.h"
+
+namespace torvex::python {
+
+Functions grammar_functions();
+
+}  // namespace torvex::python

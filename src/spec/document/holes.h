@@ -1,0 +1,57 @@
+// What a check finds out about the placeholders that have no value. Each stands in the document as a hole, and every
+// place that reads it demands a kind of value of it.
+#pragma once
+
+#include <map>
+#include <set>
+#include <vector>
+
+#include "spec/document/param_type.h"
+
+namespace torvex {
+
+enum class Origin : std::uint8_t { param, undefined };
+enum class Demand : std::uint8_t { boolean, number, string, symbol, frequency, list, table, expression };
+
+std::string_view origin_name(Origin origin);
+std::string_view demand_name(Demand demand);
+
+// A hole as it stands in a document's value. An undefined one is named after its place.
+Json hole(Origin origin, std::string_view name);
+
+struct HoleMark {
+    Origin origin;
+    std::string name;
+    auto operator<=>(const HoleMark&) const = default;
+};
+std::optional<HoleMark> hole_in(const Json& value);
+bool contains_hole(const Json& value);
+
+class Holes {
+public:
+    struct Finding {
+        std::optional<ParamType> declared;
+        std::set<Demand> used;
+
+        // What a value must be: any value can be written as an expression, and a symbol or a frequency is a text.
+        std::vector<Demand> demanded() const;
+    };
+
+    void declare(const std::string& name, ParamType type);  // the first declaration of a name counts
+    void demand(const HoleMark& hole, Demand demand) { findings_[hole].used.insert(demand); }
+
+    // By origin, then by name.
+    const std::map<HoleMark, Finding>& findings() const { return findings_; }
+
+    // Whether the document says enough to be built with stand-ins for what is open: not where a whole expression is, or
+    // something that the author has not decided.
+    bool leave_enough_to_build() const;
+
+    // Refuses placeholders that no single value could satisfy.
+    Status refuse_contradictions() const;
+
+private:
+    std::map<HoleMark, Finding> findings_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,22 @@
+// `!import trend.yml`, or `!import {path: trend.yml, params: {FAST: 10}}`, puts another file's document in its place.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/json.h"
+
+namespace torvex {
+
+// The files that a document may read: paths begin at `base`, and no file outside `root` is opened.
+struct ImportAccess {
+    std::string base = ".";
+    std::string root = base;
+};
+
+// Reads the text of a document and puts its imports in place. Where no access is granted they are refused, and nothing
+// is opened. `label` names the text in messages.
+Result<Json> load_document(std::string_view text, std::string_view label,
+                           const std::optional<ImportAccess>& access);
+
+}  // namespace torvex

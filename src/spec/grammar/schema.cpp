@@ -1,0 +1,264 @@
+#include "base/text.h"
+#include "base/version.h"
+#include "spec/document/root.h"
+#include "spec/grammar/grammar.h"
+
+namespace torvex {
+namespace {
+
+using Object = Json::Object;
+using List = Json::List;
+
+// --- pieces of a schema -----------------------------------------------------------------------------------
+
+Json defined(std::string_view name) { return Object{{"$ref", fill("#/$defs/{}", name)}}; }
+Json typed(std::string_view type) { return Object{{"type", type}}; }
+Json list_of(Json items) { return Object{{"type", "array"}, {"items", std::move(items)}}; }
+Json word(std::string_view text) { return Object{{"type", "string"}, {"const", text}}; }
+
+// An object with these properties and no others.
+struct Property {
+    std::string_view name;
+    Json schema;
+    bool is_required = false;
+};
+Json closed_object(const std::vector<Property>& properties) {
+    Object schemas;
+    List required;
+    for (const auto& [name, schema, is_required] : properties) {
+        schemas.emplace(name, schema);
+        if (is_required) required.push_back(name);
+    }
+    return Object{{"type", "object"},
+                  {"additionalProperties", false},
+                  {"properties", std::move(schemas)},
+                  {"required", std::move(required)}};
+}
+Json single_key(std::string_view key, Json body) { return closed_object({{key, std::move(body), true}}); }
+
+// An object with any one of these keys, and anything behind it.
+Json one_key_of(std::span<const std::string_view> names) {
+    return Object{{"type", "object"},
+                  {"minProperties", 1},
+                  {"maxProperties", 1},
+                  {"propertyNames", Object{{"enum", List(names.begin(), names.end())}}}};
+}
+
+// --- expressions ------------------------------------------------------------------------------------------
+
+// What may stand for a value until the document is loaded.
+constexpr std::string_view kPlaceholders[] = {"equal_weight", "param", "undefined", "import", "slot"};
+
+Json or_placeholder(Json schema) { return Object{{"anyOf", List{std::move(schema), defined("placeholder")}}}; }
+
+Json value_schema(FieldType type) {
+    const auto text = [](std::string_view format) { return Object{{"type", "string"}, {"format", format}}; };
+    const auto whole = [](int least) { return Object{{"type", "integer"}, {"minimum", least}}; };
+    switch (type) {
+        case FieldType::node:
+            return defined("node");
+        case FieldType::node_list:
+            return list_of(defined("node"));
+        case FieldType::match_cases:
+            return list_of(defined("match_case"));
+        case FieldType::strategy:
+            return defined("strategy");
+        case FieldType::selection:
+            return defined("selection");
+        case FieldType::literal:
+            return Object{
+                {"oneOf", List{typed("number"), typed("string"), typed("boolean"), list_of(typed("number"))}}};
+        case FieldType::positive_uint:
+            return or_placeholder(whole(1));
+        case FieldType::uint:
+            return or_placeholder(whole(0));
+        case FieldType::number:
+            return or_placeholder(typed("number"));
+        case FieldType::str:
+            return or_placeholder(typed("string"));
+        case FieldType::symbol:
+            return or_placeholder(text("symbol"));
+        case FieldType::frequency:
+            return or_placeholder(text("frequency"));
+        case FieldType::number_list:
+            return list_of(typed("number"));
+        case FieldType::symbol_list:
+            return list_of(text("symbol"));
+        case FieldType::other:
+            break;
+    }
+    return true;
+}
+
+Json default_value(const Omitted& omitted) {
+    if (omitted.meaning == Omitted::expression) return omitted.tag.substr(1);
+    if (omitted.meaning == Omitted::integer) return static_cast<std::uint64_t>(omitted.value);
+    return omitted.value;
+}
+
+Json field_schema(const TagField& field) {
+    const Json plain = value_schema(field.type);
+    if (!plain.object()) return plain;
+    Object schema = *plain.object();
+    if (!field.doc.empty()) schema.emplace("description", field.doc);
+    const bool has_default =
+        field.omitted.meaning != Omitted::absent && field.omitted.meaning != Omitted::required;
+    if (has_default) schema.emplace("default", default_value(field.omitted));
+    return schema;
+}
+
+Json form_schema(std::string_view name, const Form& form) {
+    if (form.shape == Form::seq || form.shape == Form::newtype) {
+        return single_key(name, value_schema(form.fields()[0].type));
+    }
+    std::vector<Property> properties;
+    bool needs_fields = false;
+    for (const TagField& field : form.fields()) {
+        const bool is_required = field.omitted.meaning == Omitted::required;
+        properties.push_back({field.name, field_schema(field), is_required});
+        needs_fields |= is_required;
+    }
+    if (needs_fields) return single_key(name, closed_object(properties));
+    // Nothing has to stand behind the tag.
+    const Json body = form.shape == Form::unit ? Object{{"type", "object"}, {"additionalProperties", false}}
+                                               : *closed_object(properties).object();
+    return Object{{"oneOf", List{word(name), single_key(name, Object{{"oneOf", List{typed("null"), body}}})}}};
+}
+
+Json tag_schema(const Tag& tag) {
+    if (!tag.other_form) return form_schema(tag.name, tag.form);
+    return Object{{"anyOf", List{form_schema(tag.name, tag.form), form_schema(tag.name, *tag.other_form)}}};
+}
+
+Object expression_definitions() {
+    List nodes, selections;
+    for (const Tag* tag : described_tags()) {
+        if (group_name(*tag) == "node") nodes.push_back(tag_schema(*tag));
+        if (tag->kind == Kind::selection) selections.push_back(tag_schema(*tag));
+    }
+    nodes.insert(nodes.end(), {typed("number"), typed("boolean"), list_of(typed("number"))});
+    for (const std::string_view name : kPlaceholders) {
+        nodes.push_back(word(name));
+        nodes.push_back(single_key(name, true));
+    }
+    const Json pattern = Object{{"oneOf", List{typed("number"), typed("string")}}};
+    return {{"node", Object{{"oneOf", std::move(nodes)}}},
+            {"selection", Object{{"oneOf", std::move(selections)}}},
+            {"placeholder", one_key_of(kPlaceholders)},
+            {"match_case", closed_object({{"when", pattern, true}, {"value", defined("node"), true}})},
+            {"strategy", true}};
+}
+
+// --- documents --------------------------------------------------------------------------------------------
+
+Json root_schema(const RootKey& root) {
+    return Object{
+        {"anyOf", List{typed("string"), defined("node")}},
+        {"default", root.default_tree()},
+        {"$comment",
+         fill(
+             "The traded series: a bare symbol, or `!pick { symbol, freq }`. Optional — omitted, it reads `!pick { "
+             "symbol: !param {}, freq: !param {} }`, and an unset placeholder drops its key.",
+             root.symbol_param, kFrequencyParam)}};
+}
+
+Object document_definitions() {
+    const Json node = defined("node"), side = defined("side"), multi_side = defined("multi_side"),
+               basket_side = defined("basket_side"), universe = defined("universe");
+    const Json meta = Object{{"$comment", "Free-form metadata; torvex never interprets it."}};
+    const Json side_block =
+        closed_object({{"enter", node, true}, {"exit", node}, {"stop_loss", node}, {"take_profit", node}});
+    const Json symbols = value_schema(FieldType::symbol_list);
+    const Json strategy = Object{{"type", "object"}, {"minProperties", 1}};
+    const Json children = Object{{"type", "array"}, {"items", defined("portfolio_child")}, {"minItems", 1}};
+    // Beside expressions, weights may be listed child by child.
+    const Json weights =
+        Object{{"anyOf", List{node, single_key("fixed", value_schema(FieldType::number_list))}}};
+    return {
+        {"side", side_block},
+        {"multi_side", side_block},
+        {"basket_side", closed_object({{"stop_loss", node}, {"take_profit", node}})},
+        {"universe", Object{{"oneOf", List{single_key("all_of", symbols), single_key("any_of", symbols)}}}},
+        {"portfolio_child", closed_object({{"name", typed("string")},
+                                           {"group", typed("string")},
+                                           {"strategy", strategy, true},
+                                           {"meta", meta}})},
+        {"single", closed_object({{"root", root_schema(kRoot)},
+                                  {"long", side},
+                                  {"short", side},
+                                  {"sizing", node},
+                                  {"rebalance_on", node},
+                                  {"meta", meta}})},
+        {"pairs", closed_object({{"left", root_schema(kLeft)},
+                                 {"right", root_schema(kRight)},
+                                 {"enter", node},
+                                 {"exit", node},
+                                 {"stop_loss", node},
+                                 {"take_profit", node},
+                                 {"long_spread", side},
+                                 {"short_spread", side},
+                                 {"sizing", node},
+                                 {"rebalance_on", node},
+                                 {"meta", meta}})},
+        {"basket", closed_object({{"selection", defined("selection"), true},
+                                  {"score", node, true},
+                                  {"sizing", node, true},
+                                  {"universe", universe},
+                                  {"rebalance_on", node},
+                                  {"balance_sides", typed("boolean")},
+                                  {"long", basket_side},
+                                  {"short", basket_side},
+                                  {"meta", meta}})},
+        {"multi", closed_object({{"long", multi_side},
+                                 {"short", multi_side},
+                                 {"sizing", node},
+                                 {"universe", universe},
+                                 {"rebalance_on", node},
+                                 {"meta", meta}})},
+        {"portfolio", closed_object({{"children", children, true},
+                                     {"weights", weights},
+                                     {"rebalance_on", node},
+                                     {"rebalance_policy", true},
+                                     {"meta", meta}})},
+        {"preset", one_key_of(kPresets)},
+    };
+}
+
+Object heading(std::string_view file, std::string_view title, std::string_view comment) {
+    return {{"$schema", "https://json-schema.org/draft/2020-12/schema"},
+            {"$id", fill("https://docs.torvex.example/spec/{}/{}.schema.json", kVersion, file)},
+            {"title", title},
+            {"$comment", comment}};
+}
+
+}  // namespace
+
+Json expression_schema() {
+    Object schema = heading(
+        "node", "torvex spec expression",
+        "Validates the JSON bridge form of a torvex expression (single-key {tag: body} objects + bare-literal shorthands + "
+        "authored load-time placeholders), not the YAML !tag surface. Structure only; the type discipline stays in "
+        "typecheck.");
+    schema.emplace("$ref", "#/$defs/node");
+    schema.emplace("$defs", expression_definitions());
+    return schema;
+}
+
+Json document_schema() {
+    Object schema = heading(
+        "document", "torvex spec document",
+        "Validates the JSON bridge form of a whole torvex strategy document. Shape is an anyOf over "
+        "single/pairs/basket/multi/portfolio plus the top-level preset spelling: a document that omits the optional `root:` "
+        "is both a single and a multi, so the shape comes from the caller (the CLI prefix, Python's kind=), not the "
+        "document. Structure only.");
+    List kinds;
+    for (const char* kind : {"single", "pairs", "basket", "multi", "portfolio", "preset"})
+        kinds.push_back(defined(kind));
+    schema.emplace("anyOf", std::move(kinds));
+    Object definitions = expression_definitions();
+    definitions.merge(document_definitions());
+    schema.emplace("$defs", std::move(definitions));
+    return schema;
+}
+
+}  // namespace torvex

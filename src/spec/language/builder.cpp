@@ -1,0 +1,75 @@
+#include "spec/language/builder.h"
+
+#include "base/text.h"
+
+namespace torvex {
+namespace {
+
+template <class Out>
+Result<Chain<Snapshot, Out>> into(AnyChain&& chain) {
+    if constexpr (std::is_same_v<Out, double>) {
+        return std::move(chain).into_real();
+    } else if constexpr (std::is_same_v<Out, bool>) {
+        return std::move(chain).into_bool();
+    } else if constexpr (std::is_same_v<Out, Atom>) {
+        return std::move(chain).into_atom();
+    } else if constexpr (std::is_same_v<Out, Candle>) {
+        return std::move(chain).into_candle();
+    } else {
+        return std::move(chain).into_str();
+    }
+}
+
+std::unexpected<Refusal> within_node(const Node& node, auto&& failed) {
+    return within(fill("!{} > ", node.tag().name), std::move(failed));
+}
+
+Result<AnyChain> build(const Node& node, Builder& builder) {
+    if (!node.tag().build) return refuse("expressions of this tag cannot be built yet");
+    try {
+        return node.tag().build(node, builder);
+    } catch (const std::bad_alloc&) {
+        return refuse("there is not enough memory for its window");
+    } catch (const Stopped& stop) {
+        return refuse(stop.what());  // of a chain that could no longer be walked
+    }
+}
+
+}  // namespace
+
+Result<AnyChain> Builder::expression(const Node& node) {
+    Result<AnyChain> chain = build(node, *this);
+    if (chain) return chain;
+    if (!refused_) refused_ = &node;
+    return within_node(node, std::move(chain));
+}
+
+template <class Out>
+Result<Chain<Snapshot, Out>> Builder::typed(const Node& node) {
+    Result<AnyChain> chain = expression(node);
+    if (!chain) return std::unexpected(std::move(chain.error()));
+    Result<Chain<Snapshot, Out>> converted = into<Out>(std::move(*chain));
+    if (!converted) return within_node(node, std::move(converted));
+    return converted;
+}
+template Result<Chain<Snapshot, double>> Builder::typed(const Node&);
+template Result<Chain<Snapshot, bool>> Builder::typed(const Node&);
+template Result<Chain<Snapshot, Atom>> Builder::typed(const Node&);
+template Result<Chain<Snapshot, Candle>> Builder::typed(const Node&);
+template Result<Chain<Snapshot, SharedText>> Builder::typed(const Node&);
+
+Result<Joint<Book>> Builder::book(const NodePtr& source) const {
+    if (!source || source->tag().name == "strategy_book") return context_.book;
+    if (source->tag().name != "portfolio_book") {
+        return refuse(fill(
+            "expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a book-reading "
+            "node, got !{}",
+            source->tag().name));
+    }
+    if (context_.portfolio_book) return *context_.portfolio_book;
+    return refuse(
+        "!portfolio_book: not inside a portfolio weight scope — this source only makes sense in a portfolio's "
+        "`weights:` expression");
+}
+
+}  // namespace torvex

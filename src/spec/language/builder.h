@@ -1,0 +1,53 @@
+// Builds the expressions of a document into chains over snapshots.
+#pragma once
+
+#include "spec/language/node.h"
+#include "strategies/book.h"
+#include "strategies/position.h"
+
+namespace torvex {
+
+// What expressions are built against, beside the bars that they will be fed.
+struct BuildContext {
+    SchemaPtr schema = Schema::empty();  // of the overlay columns that the bars carry
+    Json root = {};                      // the document's series; null for the only one with a price
+
+    // The kind of a document that trades several series, of which none is its root: "pairs".
+    std::string_view ambiguous_kind = {};
+
+    // Of the strategy that the expressions belong to; and of the portfolio, where they are its weights.
+    Joint<Position> position = Joint<Position>();
+    Joint<Book> book = Joint<Book>();
+    std::optional<Joint<Book>> portfolio_book = {};
+};
+
+class Builder {
+public:
+    explicit Builder(BuildContext context) : context_(std::move(context)) {}
+
+    // Whatever a document can cause is refused, with the tags that lead to its place: "!ema > !gt > expected a Real
+    // expression, got Bool".
+    Result<AnyChain> expression(const Node& node);
+
+    // The same for one that must give a type.
+    template <class Out>
+    Result<Chain<Snapshot, Out>> typed(const Node& node);
+
+    // The series that a node reads: the one that it names, or else the document's own.
+    Result<Chain<Snapshot, Atom>> series(const NodePtr& source);
+    Result<Chain<Snapshot, Atom>> picked(const Node& pick);
+
+    // The book that a node reads: the one that it names, or else the strategy's.
+    Result<Joint<Book>> book(const NodePtr& source) const;
+
+    const BuildContext& context() const { return context_; }
+
+    // After a refusal in a check: whether it may be the fault of what stood in for a placeholder.
+    bool refused_a_stand_in() const { return refused_ && refused_->is_open(); }
+
+private:
+    BuildContext context_;
+    const Node* refused_ = nullptr;
+};
+
+}  // namespace torvex

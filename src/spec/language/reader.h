@@ -1,0 +1,39 @@
+// Reads the expressions and the records of a document's value, by the table of tags.
+#pragma once
+
+#include "spec/document/holes.h"
+#include "spec/language/node.h"
+
+namespace torvex {
+
+class Reader {
+public:
+    // A check passes the holes, to find out what their places demand. Otherwise every value has to be there.
+    explicit Reader(Holes* holes = nullptr) : holes_(holes) {}
+
+    // In any spelling: !ema {period: 10}, close, 70, monthly.
+    Result<NodePtr> expression(const Json& value) const;
+
+    // One that gives a type, as far as that can be told before it is built.
+    Result<NodePtr> expression(const Json& value, PayloadType required) const;
+
+    // The fields of a record, which has a row of its own though nobody writes its name. Its expressions give what their
+    // places demand.
+    Result<NodePtr> record(const Tag& row, const Json& value) const;
+
+    // The series that a document trades, in its full form.
+    Result<Json> root(const Json& value) const;
+
+private:
+    Result<NodePtr> in_any_spelling(const Json& value) const;
+    Result<NodePtr> tagged(std::string_view name, const Json& body) const;
+    Result<NodePtr> wrapper(const Tag& tag, const Json& body) const;
+    Result<NodePtr> with_body(const Tag& tag, const Json& body) const;
+    Result<NodePtr> with_fields(const Tag& tag, const Json& body, std::string_view expected) const;
+    Result<Node::Value> value(const Tag& tag, const TagField& field, const Json& written) const;
+    std::optional<HoleMark> open(const Json& value, Demand demand) const;
+
+    Holes* holes_;
+};
+
+}  // namespace torvex

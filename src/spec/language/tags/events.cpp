@@ -1,0 +1,77 @@
+// Signals that tell of a change or follow a schedule.
+#include "runtime/leaves/pick.h"
+#include "spec/language/made.h"
+#include "spec/language/tags/fields.h"
+
+namespace torvex {
+namespace {
+
+using enum Kind;
+
+Result<AnyChain> changed(const Node& node, Builder& builder) {
+    const Node& inner = *node.part("source");
+    Result<AnyChain> chain = builder.expression(inner);
+    if (!chain) return chain;
+    if (chain->type() == PayloadType::Real)
+        return over_expressions(make::changed(), *std::move(*chain).into_real());
+    if (chain->type() == PayloadType::Bool)
+        return over_expressions(make::signal_changed(), *std::move(*chain).into_bool());
+    return refuse(
+        fill("!{} > !changed needs a Bool or Real inner, got {}", inner.tag().name, type_name(chain->type())));
+}
+
+Result<AnyChain> never(const Node&, Builder&) { return always(false); }
+
+// The series of a bar share its time, so the first one serves.
+template <auto maker>
+Result<AnyChain> day_kind(const Node&, Builder&) {
+    return over_expressions(maker(), Chain<Snapshot, Atom>(PickAny()));
+}
+
+Result<AnyChain> has_column(const Node& node, Builder& builder) {
+    return always(builder.context().schema->index_of(*node.scalar("name").text()).has_value());
+}
+
+constexpr Form kKeyed{
+    Form::map,
+    {{"source", FieldType::node, Omitted::required, "The wrapped expression."}},
+    "The keyed spelling: the same inner expression written under a lone `source:` key. Equivalent to the "
+    "bare form, and the one to reach for when YAML forbids the bare one — a tag cannot carry another tag "
+    "directly, so an inner that is itself a `!tag` has to be keyed (or spelled as a single-key map)."};
+
+constexpr Tag kTags[] = {
+    Tag("changed", changed, predicate, "edge detectors", kBool,
+        Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::bool_or_real}}),
+        "Toggle detector — fires on either edge. Dispatches on the child's output type at build: a Bool inner is "
+        "a rising-or-falling toggle, a Real inner fires on any value change. Subsumes the former `Changed` / "
+        "`ChangedReal` split of the signal layer.",
+        "0.46", &kKeyed),
+    Tag("became_true", made<make::became_true>, predicate, "edge detectors", kBool,
+        Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::boolean}}),
+        "Rising-edge detector for a Bool inner (`false → true`).", "0.46", &kKeyed),
+    Tag("became_false", made<make::became_false>, predicate, "edge detectors", kBool,
+        Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::boolean}}),
+        "Falling-edge detector (`true → false`).", "0.46", &kKeyed),
+    Tag("never", never, predicate, "constants", kBool, Form(Form::unit),
+        "Sugar for `!value false` — reads better on a `rebalance_on:` field where the intent is \"never\". "
+        "**Writing `!never` is not the same as omitting the field.** Each shape has its own default: `single:` / "
+        "`pairs:` / `multi:` default to `!never`, but `basket:` defaults to `!every 1` — every bar, the *most* "
+        "active setting. On a basket, omitting `rebalance_on:` and writing `!never` are opposite ends of the "
+        "range. See the Defaults table under *Rebalance* in `docs/STRATEGIES.md`."),
+    Tag("every", made<make::every>, predicate, "constants", kBool,
+        Form(Form::newtype, {{"every", FieldType::positive_uint, Omitted::required, {}}}),
+        "A periodic pulse — Every(N) with a *delayed* first fire on bar `N-1` (0-indexed), then every `N` bars."),
+    Tag("is_weekday", day_kind<make::is_weekday>, predicate, "calendar", kBool, Form(Form::unit),
+        "True Monday through Friday; `None` when `atom.time` is absent."),
+    Tag("is_weekend", day_kind<make::is_weekend>, predicate, "calendar", kBool, Form(Form::unit),
+        "True Saturday/Sunday; `None` when `atom.time` is absent."),
+    Tag("has_column", has_column, predicate, "overlay side channel", kBool,
+        {{"name", FieldType::str, Omitted::required, "Overlay column name to test for existence."}},
+        "Schema-level check: `true` if the overlay column `name` exists."),
+};
+
+}  // namespace
+
+std::span<const Tag> event_tags() { return kTags; }
+
+}  // namespace torvex
