@@ -146,7 +146,8 @@ def test_feeding_equals_updating(build, series, samples):
 # The functions that build something else than a handle.
 OTHERS = (
     "compute_overlays everything top_bottom threshold quantile "
-    "buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout"
+    "buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
+    "slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags"
 )
 
 

@@ -1,5 +1,7 @@
 #include "spec/document/rewrite.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace torvex {
@@ -46,6 +48,16 @@ Replacement changed(const Json& value, const Replace& replace, const Place& plac
 const Json::Object::value_type* sole_member(const Json& value) {
     const Json::Object* members = value.object();
     return members && members->size() == 1 ? &*members->begin() : nullptr;
+}
+
+bool mentions_tag(const Json& value, std::string_view name) {
+    const auto mentions = [&](const Json& part) { return mentions_tag(part, name); };
+    if (value.list()) return std::ranges::any_of(*value.list(), mentions);
+    return value.object() && std::ranges::any_of(*value.object(), [&](const auto& member) {
+               const std::string_view key = member.first;
+               return key.substr(std::min(key.find_first_not_of('!'), key.size())) == name ||
+                      mentions(member.second);
+           });
 }
 
 std::string Place::path() const {

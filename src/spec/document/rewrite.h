@@ -12,6 +12,9 @@ namespace torvex {
 // The name and the body of an object with a single key, as every tag is one; null for any other value.
 const Json::Object::value_type* sole_member(const Json& value);
 
+// Whether a tag of this name stands anywhere in a value.
+bool mentions_tag(const Json& value, std::string_view name);
+
 // Where a value stands in its document.
 struct Place {
     const Place* outer = nullptr;  // null for the whole

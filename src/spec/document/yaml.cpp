@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <ranges>
 #include <utility>
 #include <yaml.h>
 
@@ -79,7 +78,7 @@ constexpr std::string_view kTypeTags = "tag:yaml.org,2002:";  // YAML's own, suc
 class Composer {
 public:
     Composer(const Spaced& spaced, std::string_view label)
-        : events_(spaced.text), blanks_(spaced.blanks), label_(label) {}
+        : events_(spaced.text), blanks_(spaced.blanks), label_(label), is_misplaced_(blanks_.size()) {}
 
     Result<Json> document() {
         if (!events_.next() || !events_.next()) return fail();
@@ -92,8 +91,8 @@ public:
         return whole;
     }
 
-    // Which of the blanks stand inside a scalar, where they change what the author wrote.
-    const std::vector<std::size_t>& misplaced() const { return misplaced_; }
+    // Whether a blank stands inside a scalar, where it changes what the author wrote.
+    const std::vector<bool>& misplaced() const { return is_misplaced_; }
 
 private:
     struct Anchored {
@@ -140,7 +139,9 @@ private:
         if (Status status = grow(1, depth + 1); !status) return std::unexpected(status.error());
         Result<Json> body = content({}, depth + 1);
         if (!body) return body;
-        return Json::Object{{std::string(tag), std::move(*body)}};
+        Json::Object object;
+        object.emplace(tag, std::move(*body));
+        return object;
     }
     Result<Json> content(std::string_view type_tag, std::size_t depth) {
         if (type() == YAML_SEQUENCE_START_EVENT) return list(depth + 1);
@@ -202,7 +203,7 @@ private:
         const auto& [type, data, start, end] = current();
         for (auto blank = std::ranges::lower_bound(blanks_, start.index);
              blank != blanks_.end() && *blank < end.index; ++blank) {
-            misplaced_.push_back(blank - blanks_.begin());
+            is_misplaced_[blank - blanks_.begin()] = true;
         }
         return {text_of(data.scalar.value), data.scalar.length};
     }
@@ -241,7 +242,7 @@ private:
     std::size_t size_ = 0;
     std::map<std::string, Anchored, std::less<>> anchors_;
     std::size_t deepest_ = 0;  // of the values since the last anchor
-    std::vector<std::size_t> misplaced_;
+    std::vector<bool> is_misplaced_;
 };
 
 }  // namespace
@@ -252,10 +253,12 @@ Result<Json> parse_yaml(std::string_view text, std::string_view label) {
         const Spaced spaced(text, places);
         Composer composer(spaced, label);
         Result<Json> document = composer.document();
-        if (composer.misplaced().empty()) return document;
-        for (const std::size_t blank : composer.misplaced() | std::views::reverse) {
-            places.erase(places.begin() + static_cast<std::ptrdiff_t>(blank));
+        std::vector<std::size_t> kept;
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            if (!composer.misplaced()[i]) kept.push_back(places[i]);
         }
+        if (kept.size() == places.size()) return document;
+        places = std::move(kept);
     }
 }
 

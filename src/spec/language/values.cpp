@@ -83,10 +83,14 @@ Result<Json> read_scalar(const TagField& field, const Json& written) {
             return positive_integer(written);
         case FieldType::number:
             return is_number(written) ? as_real(written) : Result<Json>(refuse_type(written, "f64"));
+        case FieldType::str:
+        case FieldType::symbol:
+        case FieldType::frequency:
+            return written.text() ? written : Result<Json>(refuse_type(written, "a string"));
         case FieldType::strategy:
             return refuse("a strategy inside an expression cannot be read yet");
         default:
-            return written.text() ? written : Result<Json>(refuse_type(written, "a string"));
+            throw InvariantFailure(fill("no expression has a field of the type {}", type_word(field.type)));
     }
 }
 

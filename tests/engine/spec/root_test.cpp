@@ -1,6 +1,7 @@
 #include "spec/document/root.h"
 
 #include "spec/document/placeholders.h"
+#include "spec/document/trail.h"
 #include "spec/document_text.h"
 
 namespace torvex {
@@ -68,6 +69,30 @@ TEST(Root, IsNoneOfTheFurtherSymbolsThatADocumentReads) {
         "{root: !pick {symbol: A}, long: {enter: !gt [!close {source: !pick {symbol: C}}, "
         "!sharpe {strategy: {left: !pick {symbol: D}, x: !pick {symbol: B}}}]}, s: !pick E}");
     EXPECT_EQ(picked_symbols(value), (std::set<std::string>{"B", "C"}));
+}
+
+TEST(MentionsTag, LooksEverywhere) {
+    const Json value = document("{long: {enter: [1, {'!get': {key: x}}]}}");
+    EXPECT_TRUE(mentions_tag(value, "get"));
+    EXPECT_FALSE(mentions_tag(value, "x"));
+}
+
+TEST(Trail, StandsInFrontOfTheMessage) {
+    const struct {
+        const char *text, *tags, *message;
+    } rows[] = {
+        {"!ema > !rsi > x", "!ema !rsi", "x"},
+        {"!a > !b-c > x", "!a", "!b-c > x"},
+        {"plain", "", "plain"},
+        {"!a", "", "!a"},
+        {"! > x", "", "! > x"},
+        {"!a > ", "!a", ""},
+    };
+    for (const auto& row : rows) {
+        const Trail trail = split_trail(row.text);
+        EXPECT_EQ(joined(trail.tags, " "), row.tags);
+        EXPECT_EQ(trail.message, row.message);
+    }
 }
 
 }  // namespace
