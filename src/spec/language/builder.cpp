@@ -40,7 +40,8 @@ Result<AnyChain> build(const Node& node, Builder& builder) {
 Result<AnyChain> Builder::expression(const Node& node) {
     Result<AnyChain> chain = build(node, *this);
     if (chain) return chain;
-    if (!refused_) refused_ = &node;
+    std::optional<bool>* told = context_.refused_a_stand_in;
+    if (told && !*told) *told = node.is_open();
     return within_node(node, std::move(chain));
 }
 

@@ -7,6 +7,8 @@
 
 namespace torvex {
 
+class ShadowRun;
+
 // What expressions are built against, beside the bars that they will be fed.
 struct BuildContext {
     SchemaPtr schema = Schema::empty();  // of the overlay columns that the bars carry
@@ -19,6 +21,9 @@ struct BuildContext {
     Joint<Position> position = Joint<Position>();
     Joint<Book> book = Joint<Book>();
     std::optional<Joint<Book>> portfolio_book = {};
+
+    // For a check, which is told on a refusal whether what stood in for a placeholder may be at fault.
+    std::optional<bool>* refused_a_stand_in = nullptr;
 };
 
 class Builder {
@@ -40,14 +45,13 @@ public:
     // The book that a node reads: the one that it names, or else the strategy's.
     Result<Joint<Book>> book(const NodePtr& source) const;
 
-    const BuildContext& context() const { return context_; }
+    // A strategy within an expression, on an account of its own.
+    Result<ShadowRun> shadow_run(const Node& strategy) const;
 
-    // After a refusal in a check: whether it may be the fault of what stood in for a placeholder.
-    bool refused_a_stand_in() const { return refused_ && refused_->is_open(); }
+    const BuildContext& context() const { return context_; }
 
 private:
     BuildContext context_;
-    const Node* refused_ = nullptr;
 };
 
 }  // namespace torvex
