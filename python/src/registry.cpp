@@ -5,6 +5,7 @@
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
 #include "python/src/report/report_classes.h"
+#include "python/src/spec/documents.h"
 #include "python/src/spec/functions.h"
 #include "python/src/strategies/builders.h"
 #include "python/src/strategies/families.h"
@@ -19,13 +20,37 @@ constexpr RegisteredClass row() {
 }
 
 constexpr RegisteredClass kClasses[] = {
-    row<Candle>(),        row<SchemaPtr>(),          row<OpenSchema>(),   row<OverlayInfo>(),
-    row<Atom>(),          row<Frequency>(),          row<Selector>(),     row<Snapshot>(),
-    row<AtomSource>(),    row<AnySource>(),          row<AnySignal>(),    row<AnyStrSource>(),
-    row<AnyMulti>(),      row<AnySharedMulti>(),     row<PaperWallet>(),  row<Order>(),
-    row<Size>(),          row<SingleAssetBuilder>(), row<PairsBuilder>(), row<MultiAssetBuilder>(),
-    row<BasketBuilder>(), row<Selection>(),          row<RunReport>(),    row<Rejected>(),
-    row<Fill>(),          row<ChildFill>(),          row<Attribution>(),  row<CostConfig>(),
+    row<Candle>(),
+    row<SchemaPtr>(),
+    row<OpenSchema>(),
+    row<OverlayInfo>(),
+    row<Atom>(),
+    row<Frequency>(),
+    row<Selector>(),
+    row<Snapshot>(),
+    row<AtomSource>(),
+    row<AnySource>(),
+    row<AnySignal>(),
+    row<AnyStrSource>(),
+    row<AnyMulti>(),
+    row<AnySharedMulti>(),
+    row<PaperWallet>(),
+    row<Order>(),
+    row<Size>(),
+    row<SingleAssetBuilder>(),
+    row<PairsBuilder>(),
+    row<MultiAssetBuilder>(),
+    row<BasketBuilder>(),
+    row<Selection>(),
+    row<RunReport>(),
+    row<Rejected>(),
+    row<Fill>(),
+    row<ChildFill>(),
+    row<Attribution>(),
+    row<CostConfig>(),
+    row<StrategyDocument>(),
+    row<DocumentCheck>(),
+    row<SpecHole>(),
 };
 
 // The names of all functions, in the order in which the module lists them.
@@ -41,6 +66,7 @@ constexpr std::string_view kFunctionOrder =
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
     "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of "
+    "load_spec check_spec "
     "slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 
@@ -60,8 +86,8 @@ constexpr Functions (*kFamilies[])() = {
     leaf_functions,        average_functions, statistic_functions,        oscillator_functions,
     bar_functions,         channel_functions, calendar_functions,         logic_functions,
     bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
-    selection_functions,   preset_functions,  metric_functions,           grammar_functions,
-    rebuild_functions,
+    selection_functions,   preset_functions,  metric_functions,           load_functions,
+    check_functions,       grammar_functions, rebuild_functions,
 };
 
 Functions functions_in_order() {
