@@ -17,7 +17,7 @@ Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double 
                                            double bars_per_year);
 
 // The same for returns of any kind.
-Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, double> returns, double target, std::size_t window,
-                                           double bars_per_year);
+Result<Chain<Snapshot, double>> vol_target_of_returns(Chain<Snapshot, double> returns, double target,
+                                                      std::size_t window, double bars_per_year);
 
 }  // namespace torvex

@@ -68,7 +68,7 @@ Result<Chain<Snapshot, double>> drawdown_throttle(Joint<Book> book, double max_d
 
 Result<Chain<Snapshot, double>> equity_vol_target(Joint<Book> book, double target, std::size_t window,
                                                   double bars_per_year, double seed) {
-    auto size = vol_target(return_per_bar_of(std::move(book)), target, window, bars_per_year);
+    auto size = vol_target_of_returns(return_per_bar_of(std::move(book)), target, window, bars_per_year);
     if (!size) return size;
     return over(Seeded{seed}, *std::move(size));
 }

@@ -222,6 +222,9 @@ TEST(Builder, ReadsThePositionAndTheBookOfItsStrategy) {
     EXPECT_EQ(value_of("equity", context), "5");
     EXPECT_EQ(value_of("!equity {source: !strategy_book}", context), "5");
     EXPECT_EQ(value_of("!equity {source: !portfolio_book}", context), "7");
+    EXPECT_EQ(value_of("!drawdown_throttle {max_drawdown: 0.5}", context), "1");
+    EXPECT_EQ(value_of("!fractional_kelly {kelly_fraction: 0.5, window: 3, seed: 0.25}", context), "0.25");
+    EXPECT_EQ(value_of("!equity_vol_target {target: 2, window: 3, bars_per_year: 4}", context), "1");
     EXPECT_EQ(
         value_of("!drawdown {source: close}", context),
         "!drawdown > expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a book-reading "

@@ -3,6 +3,7 @@
 
 #include "spec/language/made.h"
 #include "spec/language/tags/fields.h"
+#include "strategies/sizing.h"
 #include "strategies/trailing.h"
 
 namespace torvex {
@@ -39,18 +40,18 @@ constexpr Tag kTags[] = {
         "Fixed per-trade risk sized by ATR — `risk_frac * close / (atr_multiple * ATR(period))`. `source` "
         "defaults to the single-asset empty-selector `Pick`; in a basket set it to `!pick { symbol: !slot SYM "
         "}`. See atr_risk / atr_risk_of."),
-    Tag("drawdown_throttle", nullptr, function, "sizing helpers", kReal,
+    Tag("drawdown_throttle", made<drawdown_throttle>, function, "sizing helpers", kReal,
         {{"max_drawdown", FieldType::number, Omitted::required,
           "Drawdown fraction at which sizing throttles to zero."},
          kOtherSeries.giving(Slot::none)},
         "Drawdown-throttled sizing — `max(0, min(1, 1 + book.drawdown() / max_drawdown))`. Reads a book via "
         "`source:` (default: StrategyBook). See drawdown_throttle."),
-    Tag("equity_vol_target", nullptr, function, "sizing helpers", kReal,
+    Tag("equity_vol_target", made<equity_vol_target>, function, "sizing helpers", kReal,
         {kTarget, kWindow, kBarsPerYear, kSeed, kOtherSeries.giving(Slot::none)},
         "Realized-vol targeting on the book's equity return series — `target / (stddev(book.return_per_bar, "
         "window) * sqrt(bars_per_year))`. Reads a book via `source:` (default: StrategyBook). See "
         "equity_vol_target."),
-    Tag("fractional_kelly", nullptr, function, "sizing helpers", kReal,
+    Tag("fractional_kelly", made<fractional_kelly>, function, "sizing helpers", kReal,
         {{"kelly_fraction", FieldType::number, Omitted::required, "Fraction of the full Kelly stake to take."},
          kWindow,
          kSeed,
