@@ -15,7 +15,7 @@ struct DocumentText {
     std::string_view advice;  // for the author, where the document cannot be read
 };
 inline constexpr char kDocumentParameters[] =
-    "text, *, params=None, base_dir=None, kind='auto', imports=True, import_root=None";
+    "text, *, params=None, base_dir=None, kind=\"auto\", imports=True, import_root=None";
 DocumentText take_document(Arguments& arguments);
 
 // The value of a result, or a SpecError.

@@ -36,7 +36,7 @@ Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
     SnapshotSource bars(snapshots);
     return run(wallet, bars, [&](double equity) {
-        value_or_spec_error(spec.fit(snapshots));
+        value_or_spec_error(spec.check_bars(snapshots));
         auto strategy = spec.build(columns_of(snapshots), equity);
         if (!strategy) raise(error_class(ErrorClass::SpecError), with_trail_below(strategy.error().text()));
         return std::move(*strategy);

@@ -19,7 +19,7 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
 
 std::set<std::string> StrategyDocument::trades() const { return picked_symbols(roots_of(*fields_)); }
 
-Status StrategyDocument::fit(std::span<const Snapshot> bars) const {
+Status StrategyDocument::check_bars(std::span<const Snapshot> bars) const {
     std::set<std::string> missing = trades(), carried;
     for (auto bar = bars.begin(); bar != bars.end() && !missing.empty(); ++bar) {
         for (const Snapshot::Entry& entry : bar->entries()) {

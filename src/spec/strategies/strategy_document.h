@@ -22,7 +22,7 @@ public:
     const std::set<std::string>& reads() const { return reads_; }
 
     // Refuses bars that never carry a symbol which the document trades: the run would tell of no trade and no error.
-    Status fit(std::span<const Snapshot> bars) const;
+    Status check_bars(std::span<const Snapshot> bars) const;
 
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns.
     Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity) const;

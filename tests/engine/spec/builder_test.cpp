@@ -22,6 +22,8 @@ Json sample(const TagField& field, std::uint64_t period) {
             return 3;
         case FieldType::node_list:
             return document("[never, never]");
+        case FieldType::strategy:
+            return document("!ma_crossover {root: BTC, fast: 2, slow: 3}");
         case FieldType::node:
             return field.slot == Slot::boolean ? "never" : field.slot == Slot::candle ? "current" : "close";
         default:
@@ -144,9 +146,11 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
         Holes holes;
         const Reader reader(&holes);
         const Json value = *bind_params_for_check(document(text), {}, holes);
-        Builder builder(with_columns());
-        const bool is_built = builder.expression(**reader.expression(value)).has_value();
-        return std::pair(is_built, builder.refused_a_stand_in());
+        BuildContext context = with_columns();
+        std::optional<bool> refused_a_stand_in;
+        context.refused_a_stand_in = &refused_a_stand_in;
+        const bool is_built = Builder(context).expression(**reader.expression(value)).has_value();
+        return std::pair(is_built, refused_a_stand_in.value_or(false));
     };
     // What a tag needs by itself, the stand-ins have.
     EXPECT_EQ(checked("!linreg_slope {period: !param P}"), std::pair(true, false));
@@ -154,6 +158,11 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
     EXPECT_EQ(checked("!sar {step: !param S, max: !param M}"), std::pair(true, false));
     // Fields that depend on each other may still be refused.
     EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30}"), std::pair(false, true));
+    EXPECT_EQ(
+        checked(
+            "!max_drawdown {period: 3, strategy: {root: BTC, sizing: !variance_ratio {period: !param P, lag: "
+            "30}}}"),
+        std::pair(false, true));
     // A fault beside a placeholder is a fault.
     EXPECT_EQ(checked("!ema {period: !param P, source: !linreg_slope {period: 1}}"), std::pair(false, false));
 }
