@@ -12,7 +12,7 @@ using BuiltStrategy = Result<std::unique_ptr<Strategy>>;
 
 struct StrategyRow {
     Tag fields;
-    // For an account that opens with `equity`. The strategy puts its own root, position and book into the context.
+    // For an account that opens with `equity`. The context is this strategy's own, but for its root and its book.
     BuiltStrategy (*build)(const Node& document, BuildContext context, double equity);
 };
 
