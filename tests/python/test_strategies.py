@@ -1,6 +1,7 @@
 """Strategies of one symbol, and what every run promises: of the account, of the strategy, and of how it ends."""
 
 import gc
+import signal
 import threading
 import time
 import weakref
@@ -293,6 +294,21 @@ def test_a_signal_ends_a_run_within_a_second():
         strategy.run(wallet, frame)
     assert 0.3 <= time.monotonic() - start < 1.3
     assert wallet.position("BTC") == 500  # what was traded until then stays
+
+
+def test_a_signal_ends_the_reading_of_bars():
+    def interrupt(*_):
+        raise KeyboardInterrupt
+
+    handler = signal.signal(signal.SIGVTALRM, interrupt)
+    start = time.process_time()
+    try:
+        signal.setitimer(signal.ITIMER_VIRTUAL, 0.05)
+        with pytest.raises(KeyboardInterrupt):
+            MultiAssetStrategy().run(PaperWallet(1.0), BARS[:1] * 5_000_000)
+    finally:
+        signal.signal(signal.SIGVTALRM, handler)
+    assert time.process_time() - start < 0.5
 
 
 def test_a_wallet_serves_one_run_at_a_time():

@@ -5,9 +5,6 @@
 namespace torvex::python {
 namespace {
 
-template <class Handle>
-constexpr bool is_signal = std::is_same_v<Handle, AnySignal>;
-
 void require_callable(PyObject* argument, std::string_view method, std::string_view kind) {
     if (PyCallable_Check(argument)) return;
     const Ref type = attribute(reinterpret_cast<PyObject*>(Py_TYPE(argument)), "__name__");
@@ -23,7 +20,7 @@ void require_callable(PyObject* argument, std::string_view method, std::string_v
 // The chain of the handle that a callable gives for a symbol.
 template <class Handle>
 auto made(const KeptRef& callable, const Symbol& symbol) {
-    const std::string_view kind = is_signal<Handle> ? "signal" : "source";
+    const std::string_view kind = std::is_same_v<Handle, AnySignal> ? "signal" : "source";
     const std::string place = fill("{} factory for symbol '{}'", kind, symbol.str());
     const LockHeld lock;
     Ref handle;
