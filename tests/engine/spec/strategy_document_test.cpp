@@ -45,7 +45,8 @@ TEST(StrategyDocument, SaysWhatIsWrong) {
          "parsing single strategy: invalid value: integer `0`, expected a positive integer"},
         {"!ma_crossover {root: BTC, fast: 3, slow: 1000000000000000}",
          "there is not enough memory for its windows"},
-        {"!ma_crossover {root: !pick {symbol: !pick {symbol: A}}, fast: 3, slow: 3}", ""},
+        {"!buy_and_hold {root: !resample {every: 2, source: !current {source: !pick {symbol: B}}, inner: !pick {symbol: A}}}",
+         "`root:` names 2 symbols (`A`, `B`); a preset document trades one there"},
         // Building: the account, the symbol, and then the expressions in their order
         {"{}",
          "`root:` names no symbol, so there is nothing to trade or to slice the input by — write one (`root: BTCUSDT`), or "
@@ -57,6 +58,9 @@ TEST(StrategyDocument, SaysWhatIsWrong) {
          "!ema > !sma > there is not enough memory for its window"},
     };
     for (const auto& row : rows) EXPECT_EQ(fault(row.text), row.fault) << row.text;
+    EXPECT_EQ(fault("{}", -0.5), "initial equity must be strictly positive, but the account reports -0.5");
+    EXPECT_EQ(fault("!buy_and_hold {}", std::nan("")),
+              "initial equity must be strictly positive, but the account reports NaN");
 }
 
 // Sweeps do so.
