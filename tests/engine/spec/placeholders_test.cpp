@@ -51,8 +51,8 @@ TEST(Placeholders, FitTheirDeclaredType) {
         refused + "`frequency`, but \"5\" is not a bar cadence (`5`: expected `N<unit>` (unit m/h/d/w/M))");
     EXPECT_EQ(as("frequency", Json::List(20, "abc")),
               refused + R"(`string`, but ["abc","abc","abc","abc","abc","abc","abc","… is not one)");
-    EXPECT_EQ(as("numeric", std::string(39, 'x') + "éé"),
-              refused + "`numeric`, but \"" + std::string(39, 'x') + "é…\" is not a number");
+    EXPECT_EQ(as("numeric", fill("{}éé", std::string(39, 'x'))),
+              refused + fill("`numeric`, but \"{}é…\" is not a number", std::string(39, 'x')));
 }
 
 TEST(Placeholders, SayWhatIsWrong) {
