@@ -78,9 +78,9 @@ Functions load_functions() {
             "          exit: !lt {lhs: close, rhs: !sma {period: !param SLOW}}\n"
             "        \"\"\", params={\"SLOW\": 50})\n"
             "    report = trend.run(PaperWallet(10_000.0), [{\"BTC\": candle} for candle in candles])\n\n"
-            "`params` gives the placeholders their values. `!import` reads files from `base_dir`, which is the current\n"
-            "directory, and none outside `import_root`, which is `base_dir`; with `imports=False` it is refused. The `kind`\n"
-            "is told by the document's keys; one that leaves out `root:` needs `kind=\"single\"`."),
+            "`params` gives the placeholders their values. `!import` reads files from `base_dir`, or else the current\n"
+            "directory, and none outside `import_root`, or else `base_dir`; with `imports=False` it is refused. The keys of\n"
+            "a document tell its kind, but one that leaves out `root:` needs `kind=\"single\"`."),
     };
 }
 

@@ -63,7 +63,7 @@ BuildContext with_columns() {
 TEST(EveryTag, GivesWhatItsRowSays) {
     for (const Tag* tag : expression_tags()) {
         const bool is_book = tag->name == "strategy_book" || tag->name == "portfolio_book";
-        if (!tag->build || is_book) continue;
+        if (is_book) continue;
         const Json expression = sample(*tag);
         const Result<AnyChain> chain = build(expression, with_columns());
         ASSERT_TRUE(chain) << expression.write() << ": " << chain.error().text();
@@ -77,9 +77,7 @@ TEST(EveryTag, GivesWhatItsRowSays) {
 TEST(EveryTag, SurvivesAnyWindow) {
     for (const std::uint64_t period :
          {std::uint64_t{1}, std::uint64_t{10'000'000'000'000}, ~std::uint64_t{0}}) {
-        for (const Tag* tag : expression_tags()) {
-            if (tag->build) (void)build(sample(*tag, period), with_columns());
-        }
+        for (const Tag* tag : expression_tags()) (void)build(sample(*tag, period), with_columns());
     }
     EXPECT_EQ(build(document("!sma {period: 10000000000000000}")).error().text(),
               "!sma > there is not enough memory for its window");
