@@ -7,6 +7,7 @@
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/sources/clients.h"
+#include "python/src/spec/documents.h"
 #include "python/src/spec/functions.h"
 #include "python/src/strategies/builders.h"
 #include "python/src/strategies/families.h"
@@ -58,6 +59,9 @@ constexpr RegisteredClass kClasses[] = {
     row<BinanceFutures>(),
     row<CostConfig>(),
     row<MonteCarloConfig>(),
+    row<StrategyDocument>(),
+    row<DocumentCheck>(),
+    row<SpecHole>(),
 };
 constexpr RegisteredClass kMetricClasses[] = {row<Trade>(), row<DrawdownSegment>()};
 
@@ -73,7 +77,7 @@ constexpr std::string_view kFunctionOrder =
     "is_weekend pick everything "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
-    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers "
+    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers load_spec check_spec "
     "slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags evaluate_report "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 constexpr std::string_view kMetricOrder =
@@ -106,7 +110,8 @@ constexpr Family kFamilies[] = {
     bar_functions,         channel_functions, calendar_functions,         logic_functions,
     bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
     selection_functions,   preset_functions,  metric_functions,           evaluation_functions,
-    source_functions,      grammar_functions, rebuild_functions,
+    source_functions,      load_functions,    check_functions,            grammar_functions,
+    rebuild_functions,
 };
 constexpr Family kMetricFamilies[] = {return_functions, equity_functions, drawdown_functions, trade_functions};
 constexpr Family kResamplingFamilies[] = {resampling_functions};

@@ -5,6 +5,8 @@
 
 namespace torvex::python {
 
+Functions load_functions();
+Functions check_functions();
 Functions grammar_functions();
 
 }  // namespace torvex::python

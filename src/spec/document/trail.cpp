@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text.h"
+
 namespace torvex {
 namespace {
 
@@ -23,6 +25,11 @@ Trail split_trail(std::string_view text) {
         trail.tags.push_back(trail.message.substr(0, end));
         trail.message.remove_prefix(end + separator.size());
     }
+}
+
+std::string with_trail_below(std::string_view text) {
+    const auto [tags, message] = split_trail(text);
+    return tags.empty() ? std::string(text) : fill("{}\n  at: {}", message, joined(tags, " > "));
 }
 
 }  // namespace torvex

@@ -1,6 +1,7 @@
 // The tags that lead to a fault, in front of its text: "!ema > !rsi > period must be positive".
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -11,5 +12,8 @@ struct Trail {
     std::string_view message;
 };
 Trail split_trail(std::string_view text);
+
+// The text with its tags on a line of their own: "period must be positive\n  at: !ema > !rsi".
+std::string with_trail_below(std::string_view text);
 
 }  // namespace torvex

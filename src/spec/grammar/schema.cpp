@@ -2,6 +2,7 @@
 #include "base/version.h"
 #include "spec/document/root.h"
 #include "spec/grammar/grammar.h"
+#include "spec/strategies/rows.h"
 
 namespace torvex {
 namespace {
@@ -84,10 +85,9 @@ Json value_schema(FieldType type) {
             return list_of(typed("number"));
         case FieldType::symbol_list:
             return list_of(text("symbol"));
-        case FieldType::other:
-            break;
+        default:
+            return true;
     }
-    return true;
 }
 
 Json default_value(const Omitted& omitted) {
@@ -151,7 +151,8 @@ Object expression_definitions() {
 
 // --- documents --------------------------------------------------------------------------------------------
 
-Json root_schema(const RootKey& root) {
+Json root_schema(std::string_view key) {
+    const RootKey& root = key == kRoot.key ? kRoot : key == kLeft.key ? kLeft : kRight;
     return Object{
         {"anyOf", List{typed("string"), defined("node")}},
         {"default", root.default_tree()},
@@ -162,35 +163,51 @@ Json root_schema(const RootKey& root) {
              root.symbol_param, kFrequencyParam)}};
 }
 
+Json meta_schema() { return Object{{"$comment", "Free-form metadata; torvex never interprets it."}}; }
+
+// What a record's fields may hold. Each record within it has a definition of its own.
+Json field_of_record(const TagField& field) {
+    switch (field.type) {
+        case FieldType::root:
+            return root_schema(field.name);
+        case FieldType::other:
+            return meta_schema();
+        case FieldType::record:
+            return defined(field.record->category);
+        default:
+            return value_schema(field.type);
+    }
+}
+Json define(const Tag& record, Object& definitions) {
+    std::vector<Property> properties;
+    for (const TagField& field : record.form.fields()) {
+        if (field.record) definitions.emplace(field.record->category, define(*field.record, definitions));
+        properties.push_back({field.name, field_of_record(field), field.omitted.meaning == Omitted::required});
+    }
+    return closed_object(properties);
+}
+
 Object document_definitions() {
     const Json node = defined("node"), side = defined("side"), multi_side = defined("multi_side"),
-               basket_side = defined("basket_side"), universe = defined("universe");
-    const Json meta = Object{{"$comment", "Free-form metadata; torvex never interprets it."}};
-    const Json side_block =
-        closed_object({{"enter", node, true}, {"exit", node}, {"stop_loss", node}, {"take_profit", node}});
+               basket_side = defined("basket_side"), universe = defined("universe"), meta = meta_schema();
     const Json symbols = value_schema(FieldType::symbol_list);
     const Json strategy = Object{{"type", "object"}, {"minProperties", 1}};
     const Json children = Object{{"type", "array"}, {"items", defined("portfolio_child")}, {"minItems", 1}};
     // Beside expressions, weights may be listed child by child.
     const Json weights =
         Object{{"anyOf", List{node, single_key("fixed", value_schema(FieldType::number_list))}}};
-    return {
-        {"side", side_block},
-        {"multi_side", side_block},
+    Object definitions;
+    definitions.emplace("single", define(kSingleRow.fields, definitions));
+    definitions.emplace("multi_side", definitions["side"]);
+    definitions.merge(Object{
         {"basket_side", closed_object({{"stop_loss", node}, {"take_profit", node}})},
         {"universe", Object{{"oneOf", List{single_key("all_of", symbols), single_key("any_of", symbols)}}}},
         {"portfolio_child", closed_object({{"name", typed("string")},
                                            {"group", typed("string")},
                                            {"strategy", strategy, true},
                                            {"meta", meta}})},
-        {"single", closed_object({{"root", root_schema(kRoot)},
-                                  {"long", side},
-                                  {"short", side},
-                                  {"sizing", node},
-                                  {"rebalance_on", node},
-                                  {"meta", meta}})},
-        {"pairs", closed_object({{"left", root_schema(kLeft)},
-                                 {"right", root_schema(kRight)},
+        {"pairs", closed_object({{"left", root_schema("left")},
+                                 {"right", root_schema("right")},
                                  {"enter", node},
                                  {"exit", node},
                                  {"stop_loss", node},
@@ -221,7 +238,8 @@ Object document_definitions() {
                                      {"rebalance_policy", true},
                                      {"meta", meta}})},
         {"preset", one_key_of(kPresets)},
-    };
+    });
+    return definitions;
 }
 
 Object heading(std::string_view file, std::string_view title, std::string_view comment) {

@@ -25,7 +25,6 @@ std::unexpected<Refusal> within_node(const Node& node, auto&& failed) {
 }
 
 Result<AnyChain> build(const Node& node, Builder& builder) {
-    if (!node.tag().build) return refuse("expressions of this tag cannot be built yet");
     try {
         return node.tag().build(node, builder);
     } catch (const std::bad_alloc&) {

@@ -7,6 +7,8 @@
 
 namespace torvex {
 
+class ShadowRun;
+
 // What expressions are built against, beside the bars that they will be fed.
 struct BuildContext {
     SchemaPtr schema = Schema::empty();  // of the overlay columns that the bars carry
@@ -42,6 +44,9 @@ public:
 
     // The book that a node reads: the one that it names, or else the strategy's.
     Result<Joint<Book>> book(const NodePtr& source) const;
+
+    // A strategy within an expression, on an account of its own.
+    Result<ShadowRun> shadow_run(const Node& strategy) const;
 
     const BuildContext& context() const { return context_; }
 

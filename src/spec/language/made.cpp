@@ -2,6 +2,7 @@
 
 #include "runtime/component.h"
 #include "runtime/over.h"
+#include "strategies/shadow_run.h"
 
 namespace torvex {
 
@@ -11,6 +12,10 @@ const Node::Value& Fields::next(FieldType type) {
     while (is_taken_[i] || fields[i].type != type) ++i;
     is_taken_[i] = true;
     return node_.values()[i];
+}
+
+Result<ShadowRun> Fields::take(As<ShadowRun>) {
+    return builder_.shadow_run(*std::get<NodePtr>(next(FieldType::strategy)));
 }
 
 Chain<Snapshot, double> line_of(Chain<Snapshot, Lines> lines, std::size_t line) {

@@ -51,6 +51,7 @@ private:
     }
     Result<Joint<Position>> take(As<Joint<Position>>) { return builder_.context().position; }
     Result<Joint<Book>> take(As<Joint<Book>>) { return builder_.book(expression()); }
+    Result<ShadowRun> take(As<ShadowRun>);
     Result<Chain<Snapshot, Atom>> take(As<Chain<Snapshot, Atom>>) { return builder_.series(expression()); }
     template <class Out>
     Result<Chain<Snapshot, Out>> take(As<Chain<Snapshot, Out>>) {
@@ -62,7 +63,7 @@ private:
 
     const Node& node_;
     Builder& builder_;
-    std::array<bool, 5> is_taken_{};
+    std::array<bool, Form::most_fields> is_taken_{};
 };
 
 // Compiled once for each signature, in made.cpp.

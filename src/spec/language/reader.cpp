@@ -21,12 +21,6 @@ const Schedule* find_schedule(std::string_view word) {
     return found == std::end(kSchedules) ? nullptr : found;
 }
 
-// One case of `match`.
-constexpr Tag kMatchCase("MatchCase", nullptr, Kind::record, {}, {},
-                         {{"when", FieldType::literal, Omitted::required, {}},
-                          {"value", FieldType::node, Omitted::required, {}}},
-                         {});
-
 NodePtr node(const Tag& tag, std::vector<Node::Value> values, bool is_open = false) {
     return std::make_shared<const Node>(tag, std::move(values), is_open);
 }
@@ -51,7 +45,8 @@ std::unexpected<Refusal> within_tag(std::string_view name, auto&& failed) {
 }
 
 // What a check expects behind a tag: "struct variant NodeSpecRaw::BbUpper".
-std::string variant_of(std::string_view name) {
+std::string variant_of(const Tag& tag) {
+    const std::string_view name = tag.name;
     std::string variant;
     for (std::size_t i = 0; i < name.size(); ++i) {
         const bool begins_word = i == 0 || name[i - 1] == '_';
@@ -59,7 +54,8 @@ std::string variant_of(std::string_view name) {
     }
     if (name == "stddev") variant = "StdDev";
     if (name == "zscore") variant = "ZScore";
-    return "struct variant NodeSpecRaw::" + variant;
+    const std::string_view choice = tag.kind == Kind::preset ? "StrategyPreset" : "NodeSpecRaw";
+    return fill("struct variant {}::{}", choice, variant);
 }
 
 std::unexpected<Refusal> refuse_unknown(std::string_view what, std::string_view name, const auto& known,
@@ -130,7 +126,7 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
     if (has_fields && open(body, Demand::table)) return node(tag, {}, true);
     switch (tag.form.shape) {
         case Form::map:
-            return with_fields(tag, body, holes_ ? variant_of(tag.name) : "struct variant");
+            return with_fields(tag, body, fields_of(tag));
         case Form::unit:
             if (!body.object() || !body.object()->empty()) return refuse_type(body, "unit");
             return node(tag, {});
@@ -143,7 +139,15 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
     }
 }
 
+// What messages call the fields behind a tag.
+std::string Reader::fields_of(const Tag& tag) const { return holes_ ? variant_of(tag) : "struct variant"; }
+
 // --- records ----------------------------------------------------------------------------------------------
+
+Result<NodePtr> Reader::preset(const Tag& row, const Json& body) const {
+    if (body.is_null()) return refuse_type(body, fields_of(row));
+    return with_body(row, body);
+}
 
 Result<NodePtr> Reader::record(const Tag& row, const Json& value) const {
     if (open(value, Demand::table)) return node(row, {}, true);
@@ -174,12 +178,16 @@ Result<NodePtr> Reader::with_fields(const Tag& tag, const Json& body, std::strin
 }
 
 Result<Node::Value> Reader::value(const Tag& tag, const TagField& field, const Json& written) const {
+    if (field.type == FieldType::root) return root(written);
     if (written.is_null() && field.omitted.meaning == Omitted::absent) return absent(field);
+    if (field.type == FieldType::other) return written;
+    if (field.type == FieldType::record) return record(*field.record, written);
     if (field.type == FieldType::node) {
         const bool is_typed = tag.kind == Kind::record && field.slot != Slot::none;
         return is_typed ? expression(written, admitted(field.slot)[0]) : expression(written);
     }
     if (open(written, demanded_by(field))) return stand_in(field, written);
+    if (field.type == FieldType::strategy) return strategy(written, detect_embedded_kind(written));
     if (field.type != FieldType::node_list && field.type != FieldType::match_cases)
         return read_scalar(field, written);
 
@@ -187,7 +195,8 @@ Result<Node::Value> Reader::value(const Tag& tag, const TagField& field, const J
     if (written.is_null()) return parts;
     if (!written.list()) return refuse_type(written, "a sequence");
     for (const Json& item : *written.list()) {
-        Result<NodePtr> part = field.type == FieldType::node_list ? expression(item) : record(kMatchCase, item);
+        Result<NodePtr> part =
+            field.type == FieldType::node_list ? expression(item) : record(*field.record, item);
         if (!part) return std::unexpected(part.error());
         parts.push_back(std::move(*part));
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "spec/document/holes.h"
+#include "spec/document/kind.h"
 #include "spec/language/node.h"
 
 namespace torvex {
@@ -24,10 +25,15 @@ public:
     // The series that a document trades, in its full form.
     Result<Json> root(const Json& value) const;
 
+    // A whole strategy, as documents of its kind write it (spec/strategies/).
+    Result<NodePtr> strategy(const Json& value, DocumentKind kind) const;
+
 private:
     Result<NodePtr> in_any_spelling(const Json& value) const;
     Result<NodePtr> tagged(std::string_view name, const Json& body) const;
     Result<NodePtr> wrapper(const Tag& tag, const Json& body) const;
+    Result<NodePtr> preset(const Tag& row, const Json& body) const;
+    std::string fields_of(const Tag& tag) const;
     Result<NodePtr> with_body(const Tag& tag, const Json& body) const;
     Result<NodePtr> with_fields(const Tag& tag, const Json& body, std::string_view expected) const;
     Result<Node::Value> value(const Tag& tag, const TagField& field, const Json& written) const;

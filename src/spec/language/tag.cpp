@@ -8,16 +8,17 @@
 namespace torvex {
 
 std::string_view type_word(FieldType type) {
-    static constexpr std::string_view words[] = {"node",        "node_list",   "match_cases",   "strategy",
-                                                 "selection",   "literal",     "positive_uint", "uint",
-                                                 "number",      "str",         "symbol",        "frequency",
-                                                 "number_list", "symbol_list", "other"};
+    static constexpr std::string_view words[] = {
+        "node",          "node_list",   "match_cases", "strategy", "selection", "literal",
+        "positive_uint", "uint",        "number",      "str",      "symbol",    "frequency",
+        "number_list",   "symbol_list", "other",       "root",     "record"};
     return words[static_cast<std::size_t>(type)];
 }
 
 std::string_view kind_name(Kind kind) {
-    static constexpr std::string_view names[] = {"source",    "indicator", "function",  "operator", "predicate",
-                                                 "selection", "universe",  "weighting", "document", "record"};
+    static constexpr std::string_view names[] = {"source",    "indicator", "function", "operator",
+                                                 "predicate", "selection", "universe", "weighting",
+                                                 "document",  "record",    "preset"};
     return names[static_cast<std::size_t>(kind)];
 }
 

@@ -31,7 +31,9 @@ enum class FieldType : std::uint8_t {
     frequency,
     number_list,
     symbol_list,
-    other,
+    other,   // any value, which nothing here looks into
+    root,    // the series that a document trades
+    record,  // fields of their own: those of a side, for example
 };
 std::string_view type_word(FieldType type);  // as it is called here
 
@@ -62,18 +64,22 @@ struct Omitted {
     double value = 0.0;
 };
 
+struct Tag;
+
 struct TagField {
     std::string_view name;
     FieldType type;
     Omitted omitted;
     std::string_view doc;
     Slot slot = Slot::none;
+    const Tag* record = nullptr;  // whose fields a record has
 
-    constexpr TagField giving(Slot other) const { return {name, type, omitted, doc, other}; }
+    constexpr TagField giving(Slot other) const { return {name, type, omitted, doc, other, record}; }
 };
 
 // What may stand behind a tag: named fields, nothing, a single value, or a list.
 struct Form {
+    static constexpr std::size_t most_fields = 6;
     enum Shape : std::uint8_t { map, unit, newtype, seq };
 
     constexpr Form(std::initializer_list<TagField> named) : Form(map, named) {}
@@ -88,7 +94,7 @@ struct Form {
 
     Shape shape;
     std::uint8_t count;
-    std::array<TagField, 5> room{};
+    std::array<TagField, most_fields> room{};
     std::string_view doc, scope;
 };
 
@@ -105,6 +111,7 @@ enum class Kind : std::uint8_t {
     weighting,
     document,
     record,
+    preset,  // a whole strategy, which needs a body
 };
 std::string_view kind_name(Kind kind);
 

@@ -87,15 +87,14 @@ Result<Json> read_scalar(const TagField& field, const Json& written) {
         case FieldType::symbol:
         case FieldType::frequency:
             return written.text() ? written : Result<Json>(refuse_type(written, "a string"));
-        case FieldType::strategy:
-            return refuse("a strategy inside an expression cannot be read yet");
         default:
             throw InvariantFailure(fill("no expression has a field of the type {}", type_word(field.type)));
     }
 }
 
 Node::Value absent(const TagField& field) {
-    return field.type == FieldType::node ? Node::Value(NodePtr()) : Node::Value(Json());
+    const bool holds_part = field.type == FieldType::node || field.type == FieldType::record;
+    return holds_part ? Node::Value(NodePtr()) : Node::Value(Json());
 }
 
 Result<Node::Value> left_out(const TagField& field) {

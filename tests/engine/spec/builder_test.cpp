@@ -22,6 +22,8 @@ Json sample(const TagField& field, std::uint64_t period) {
             return 3;
         case FieldType::node_list:
             return document("[never, never]");
+        case FieldType::strategy:
+            return document("!ma_crossover {root: BTC, fast: 2, slow: 3}");
         case FieldType::node:
             return field.slot == Slot::boolean ? "never" : field.slot == Slot::candle ? "current" : "close";
         default:
@@ -61,7 +63,7 @@ BuildContext with_columns() {
 TEST(EveryTag, GivesWhatItsRowSays) {
     for (const Tag* tag : expression_tags()) {
         const bool is_book = tag->name == "strategy_book" || tag->name == "portfolio_book";
-        if (!tag->build || is_book) continue;
+        if (is_book) continue;
         const Json expression = sample(*tag);
         const Result<AnyChain> chain = build(expression, with_columns());
         ASSERT_TRUE(chain) << expression.write() << ": " << chain.error().text();
@@ -78,9 +80,7 @@ TEST(EveryTag, SurvivesAnyWindow) {
 #endif
     for (const std::uint64_t period :
          {std::uint64_t{1}, std::uint64_t{10'000'000'000'000}, ~std::uint64_t{0}}) {
-        for (const Tag* tag : expression_tags()) {
-            if (tag->build) (void)build(sample(*tag, period), with_columns());
-        }
+        for (const Tag* tag : expression_tags()) (void)build(sample(*tag, period), with_columns());
     }
     EXPECT_EQ(build(document("!sma {period: 10000000000000000}")).error().text(),
               "!sma > there is not enough memory for its window");
@@ -159,6 +159,11 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
     EXPECT_EQ(checked("!sar {step: !param S, max: !param M}"), std::pair(true, false));
     // Fields that depend on each other may still be refused.
     EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30}"), std::pair(false, true));
+    EXPECT_EQ(
+        checked(
+            "!max_drawdown {period: 3, strategy: {root: BTC, sizing: !variance_ratio {period: !param P, lag: "
+            "30}}}"),
+        std::pair(false, true));
     // A fault beside a placeholder is a fault.
     EXPECT_EQ(checked("!ema {period: !param P, source: !linreg_slope {period: 1}}"), std::pair(false, false));
 }

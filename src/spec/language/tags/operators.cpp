@@ -80,6 +80,11 @@ constexpr TagField kTransformed{"source", FieldType::node, Omitted::required, "S
 constexpr TagField kAccumulated{"source", FieldType::node, Omitted::required,
                                 "Series to accumulate (required).", Slot::real};
 
+constexpr Tag kMatchCase("MatchCase", nullptr, Kind::record, {}, {},
+                         {{"when", FieldType::literal, Omitted::required, {}},
+                          {"value", FieldType::node, Omitted::required, {}}},
+                         {});
+
 constexpr Tag kTags[] = {
     Tag("add", made<make::add>, operation, "arithmetic operators", kReal, {kLeft, kRight},
         "Sum of `lhs` and `rhs`."),
@@ -148,7 +153,7 @@ constexpr Tag kTags[] = {
         {{"on", FieldType::node, Omitted::required, "Value dispatched on, matched against each case's pattern.",
           Slot::real_or_str},
          {"cases", FieldType::match_cases, Omitted::required,
-          "Ordered cases; the first whose pattern equals `on` wins.", Slot::real},
+          "Ordered cases; the first whose pattern equals `on` wins.", Slot::real, &kMatchCase},
          {"default", FieldType::node, Omitted::required, "Fallback value when no case matches.", Slot::real}},
         "N-way dispatch by value equality — reads `on` once per bar and picks the *first* case whose pattern "
         "equals `on`'s reading; falls through to `default` when no case matches. Every branch (all cases + "

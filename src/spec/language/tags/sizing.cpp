@@ -4,6 +4,7 @@
 #include "spec/language/made.h"
 #include "spec/language/tags/fields.h"
 #include "strategies/sizing.h"
+#include "strategies/trailing.h"
 
 namespace torvex {
 namespace {
@@ -57,17 +58,19 @@ constexpr Tag kTags[] = {
          kOtherSeries.giving(Slot::none)},
         "Fractional Kelly over the last `window` closed-trade returns — `kelly_fraction * mean / variance`, "
         "clamped to `>= 0`. Reads a book via `source:` (default: StrategyBook). See fractional_kelly."),
-    Tag("sharpe", nullptr, indicator, "trailing strategy risk", kReal,
+    Tag("sharpe", made<sharpe_of>, indicator, "trailing strategy risk", kReal,
         {kStrategy, kPeriod, kBarsPerYear, kRiskFreeRate},
         "Trailing annualized Sharpe of `strategy`'s equity curve over the last `period` bars. See Sharpe."),
-    Tag("sortino", nullptr, indicator, "trailing strategy risk", kReal,
+    Tag("sortino", made<sortino_of>, indicator, "trailing strategy risk", kReal,
         {kStrategy, kPeriod, kBarsPerYear, kRiskFreeRate},
         "Trailing annualized Sortino of `strategy`'s equity curve. See Sortino."),
-    Tag("volatility", nullptr, indicator, "trailing strategy risk", kReal, {kStrategy, kPeriod, kBarsPerYear},
+    Tag("volatility", made<volatility_of>, indicator, "trailing strategy risk", kReal,
+        {kStrategy, kPeriod, kBarsPerYear},
         "Trailing annualized volatility of `strategy`'s equity return stream. See Volatility."),
-    Tag("max_drawdown", nullptr, indicator, "trailing strategy risk", kReal, {kStrategy, kPeriod},
+    Tag("max_drawdown", made<max_drawdown_of>, indicator, "trailing strategy risk", kReal, {kStrategy, kPeriod},
         "Trailing maximum drawdown of `strategy`'s equity curve, as a non-negative fraction. See MaxDrawdown."),
-    Tag("calmar", nullptr, indicator, "trailing strategy risk", kReal, {kStrategy, kPeriod, kBarsPerYear},
+    Tag("calmar", made<calmar_of>, indicator, "trailing strategy risk", kReal,
+        {kStrategy, kPeriod, kBarsPerYear},
         "Trailing Calmar (windowed CAGR / max drawdown) of `strategy`'s equity curve. See Calmar."),
 };
 

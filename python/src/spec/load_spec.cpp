@@ -1,0 +1,106 @@
+// load_spec(): the text of a document becomes a strategy that runs.
+#include "python/src/spec/documents.h"
+#include "python/src/spec/functions.h"
+#include "python/src/strategies/run.h"
+#include "python/src/toolkit/json.h"
+#include "spec/document/imports.h"
+#include "spec/document/trail.h"
+
+namespace torvex::python {
+namespace {
+
+DocumentKind kind_named(std::string_view name) {
+    using enum DocumentKind;
+    for (const DocumentKind kind : {single, pairs, basket, multi, portfolio}) {
+        if (name == kind_name(kind)) return kind;
+    }
+    raise(PyExc_ValueError,
+          fill("unknown strategy kind `{}` (expected auto/single/pairs/basket/multi/portfolio)", name));
+}
+
+StrategyDocument load_spec(Arguments& arguments) {
+    const DocumentText text = take_document(arguments);
+    return value_or_spec_error(StrategyDocument::read(text.loaded, text.kind, text.params), text.advice);
+}
+
+// --- StrategySpec -----------------------------------------------------------------------------------------
+
+std::string_view kind(const StrategyDocument& spec) { return kind_name(spec.kind()); }
+std::vector<std::string> reads(const StrategyDocument& spec) {
+    return {spec.reads().begin(), spec.reads().end()};
+}
+std::string write(const StrategyDocument& spec) { return fill("StrategySpec(kind='{}')", kind(spec)); }
+
+Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
+    PyObject* wallet = arguments.take_object();
+    const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
+    SnapshotSource bars(snapshots);
+    return run(wallet, bars, [&](double equity) {
+        value_or_spec_error(spec.check_bars(snapshots));
+        auto strategy = spec.build(columns_of(snapshots), equity);
+        if (!strategy) raise(error_class(ErrorClass::SpecError), with_trail_below(strategy.error().text()));
+        return std::move(*strategy);
+    });
+}
+
+}  // namespace
+
+DocumentText take_document(Arguments& arguments) {
+    const auto text = arguments.take<std::string_view>();
+    PyObject* params = arguments.take_object();
+    const auto base_dir = arguments.take<std::optional<std::string>>();
+    const auto kind = arguments.take<std::string_view>();
+    const auto imports = arguments.take<bool>();
+    const auto import_root = arguments.take<std::optional<std::string>>();
+
+    Params values = params_of(params);
+    const std::string base = base_dir.value_or(".");
+    std::optional<ImportAccess> access;
+    if (imports) access = {base, import_root.value_or(base)};
+    Result<Json> loaded = load_document(text, "(inline)", access);
+    if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
+    DocumentText document{value_or_spec_error(std::move(loaded)), {}, std::move(values), {}};
+    document.kind = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
+    if (kind == "auto" && document.kind == DocumentKind::multi) {
+        document.advice = " — write `root:` or pass `kind=\"single\"`";
+    }
+    return document;
+}
+
+Functions load_functions() {
+    return {
+        function<"load_spec", kDocumentParameters, load_spec>(
+            "Read the text of a strategy document, which is YAML.\n\n"
+            "    trend = load_spec(\"\"\"\n"
+            "        root: BTC\n"
+            "        long:\n"
+            "          enter: !gt {lhs: close, rhs: !sma {period: !param SLOW}}\n"
+            "          exit: !lt {lhs: close, rhs: !sma {period: !param SLOW}}\n"
+            "        \"\"\", params={\"SLOW\": 50})\n"
+            "    report = trend.run(PaperWallet(10_000.0), [{\"BTC\": candle} for candle in candles])\n\n"
+            "`params` gives the placeholders their values. `!import` reads files from `base_dir`, or else the current\n"
+            "directory, and none outside `import_root`, or else `base_dir`; with `imports=False` it is refused. The keys of\n"
+            "a document tell its kind, but one that leaves out `root:` needs `kind=\"single\"`."),
+    };
+}
+
+template <>
+const ClassRow& class_row<StrategyDocument>() {
+    static const ClassRow row = {
+        .name = "StrategySpec",
+        .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
+        .methods = {method<"run", "wallet, snapshots", run_spec>(
+            "Trade over bars, and return the `RunReport`.\n\n"
+            "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms. Only atoms\n"
+            "have times, for rules that read the calendar." +
+            what_a_run_leaves)},
+        .properties = {property<kind>("kind", "\"single\", which presets are too."),
+                       property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
+                       property<reads>("reads",
+                                       "The symbols that its expressions `!pick`, beside those it trades.")},
+        .slots = {repr<write>()},
+    };
+    return row;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,32 @@
+// The strategies that documents describe, a row for each: the fields that an author writes, and what builds the strategy
+// from them.
+#pragma once
+
+#include "backtest/strategy.h"
+#include "spec/document/kind.h"
+#include "spec/language/builder.h"
+
+namespace torvex {
+
+using BuiltStrategy = Result<std::unique_ptr<Strategy>>;
+
+struct StrategyRow {
+    Tag fields;
+    // For an account that opens with `equity`. The context is this strategy's own, but for its root and its book.
+    BuiltStrategy (*build)(const Node& document, BuildContext context, double equity);
+};
+
+extern const StrategyRow kSingleRow;
+std::span<const StrategyRow> preset_rows();
+
+// Refuses a kind that has no row yet.
+Status expect_readable(DocumentKind kind);
+
+// Builds what Reader::strategy has read. Every call gives a strategy of its own, and many threads may build from one
+// document at once.
+BuiltStrategy build_strategy(const Node& document, BuildContext context, double equity);
+
+// The series that a document trades.
+std::vector<Json> roots_of(const Node& document);
+
+}  // namespace torvex

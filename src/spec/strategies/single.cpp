@@ -1,0 +1,89 @@
+// Documents of a strategy of one symbol.
+#include "spec/document/root.h"
+#include "spec/strategies/rows.h"
+#include "strategies/single_asset.h"
+
+namespace torvex {
+namespace {
+
+constexpr TagField signal(std::string_view name, Omitted omitted = {}) {
+    return {name, FieldType::node, omitted, {}, Slot::boolean};
+}
+constexpr TagField number(std::string_view name) { return {name, FieldType::node, {}, {}, Slot::real}; }
+
+constexpr Tag kSide("SideSpec", nullptr, Kind::record, "side", {},
+                    {signal("enter", Omitted::required), signal("exit"), number("stop_loss"),
+                     number("take_profit")},
+                    {});
+
+constexpr TagField side(std::string_view name) { return {name, FieldType::record, {}, {}, Slot::none, &kSide}; }
+
+Result<Signal> converted(AnyChain chain, const Signal&) { return std::move(chain).into_bool(); }
+Result<Source> converted(AnyChain chain, const Source&) { return std::move(chain).into_real(); }
+
+// Builds expressions into the places of their chains, up to the first refusal. What is not written leaves its place as it
+// is.
+class Rules {
+public:
+    explicit Rules(BuildContext context) : builder_(std::move(context)) {}
+
+    template <class Out>
+    void take(const NodePtr& written, Chain<Snapshot, Out>& place) {
+        if (!written || !status) return;
+        Result<AnyChain> built = builder_.expression(*written);
+        if (!built) return fail(std::move(built));
+        auto chain = converted(std::move(*built), place);
+        if (!chain) return fail(std::move(chain));
+        place = std::move(*chain);
+    }
+    void take(const NodePtr& written, std::optional<Source>& level) {
+        if (written) take(written, level.emplace(constant_source(0.0)));
+    }
+    void take_side(const NodePtr& side, Signal& enter, Signal& exit, std::optional<Source>& stop,
+                   std::optional<Source>& target) {
+        if (!side) return;
+        take(side->part("enter"), enter);
+        take(side->part("exit"), exit);
+        take(side->part("stop_loss"), stop);
+        take(side->part("take_profit"), target);
+    }
+
+    Status status;
+
+private:
+    void fail(auto refused) { status = std::unexpected(std::move(refused.error())); }
+
+    Builder builder_;
+};
+
+BuiltStrategy build(const Node& document, BuildContext context, double equity) {
+    const Result<std::string> symbol = sole_symbol(document.scalar("root"), kRoot, "single-asset");
+    if (!symbol) return std::unexpected(symbol.error());
+    context.root = document.scalar("root");
+    context.book = Joint<Book>(Book(equity));
+
+    SingleAssetRules chains;
+    Rules rules(context);
+    rules.take_side(document.part("long"), chains.enter_long, chains.exit_long, chains.long_stop,
+                    chains.long_target);
+    rules.take_side(document.part("short"), chains.enter_short, chains.exit_short, chains.short_stop,
+                    chains.short_target);
+    rules.take(document.part("sizing"), chains.sizing);
+    rules.take(document.part("rebalance_on"), chains.rebalance);
+    if (!rules.status) return std::unexpected(std::move(rules.status.error()));
+    return std::make_unique<SingleAsset>(Symbol(*symbol), std::move(chains), context.book, context.position);
+}
+
+}  // namespace
+
+constexpr StrategyRow kSingleRow{Tag("SingleStrategySpec", nullptr, Kind::record, {}, {},
+                                     {{"root", FieldType::root, {}, {}},
+                                      side("long"),
+                                      side("short"),
+                                      number("sizing"),
+                                      signal("rebalance_on"),
+                                      {"meta", FieldType::other, {}, {}}},
+                                     {}),
+                                 build};
+
+}  // namespace torvex

@@ -1,0 +1,42 @@
+// A strategy as a document describes it. It never changes and holds nothing of Python, so many threads may build
+// strategies from one at once.
+#pragma once
+
+#include "backtest/strategy.h"
+#include "spec/document/kind.h"
+#include "spec/document/placeholders.h"
+#include "spec/language/node.h"
+
+namespace torvex {
+
+class StrategyDocument {
+public:
+    // Reads a loaded document with these values for its placeholders.
+    static Result<StrategyDocument> read(const Json& loaded, DocumentKind kind, const Params& params);
+
+    DocumentKind kind() const { return kind_; }
+    const Json& meta() const { return fields_->scalar("meta"); }  // the author's own notes
+
+    // The symbols that the document trades, and those that its expressions name beside them.
+    std::set<std::string> trades() const;
+    const std::set<std::string>& reads() const { return reads_; }
+
+    // Refuses bars that never carry a symbol which the document trades: the run would tell of no trade and no error.
+    Status check_bars(std::span<const Snapshot> bars) const;
+
+    // A new strategy for an account that opens with `equity`, over bars with these overlay columns.
+    Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity) const;
+
+private:
+    StrategyDocument(DocumentKind kind, NodePtr fields, std::set<std::string> reads)
+        : kind_(kind), fields_(std::move(fields)), reads_(std::move(reads)) {}
+
+    DocumentKind kind_;
+    NodePtr fields_;
+    std::set<std::string> reads_;
+};
+
+// The overlay columns that bars carry: those of the first with any.
+SchemaPtr columns_of(std::span<const Snapshot> bars);
+
+}  // namespace torvex
