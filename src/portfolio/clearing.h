@@ -86,6 +86,7 @@ struct Clearing {
     // --- what comes back: fills.cpp ---
     std::vector<ChildOrder> on_fill(const Order& fill);
     void on_reject(const Rejection& rejection);
+    void turn_down(const Flow& flow, WalletError error);
 
     // Takes the prices of a bar, and gives what the children trade with each other at its open.
     std::vector<ChildOrder> update(const Snapshot& bar);

@@ -5,18 +5,9 @@
 namespace torvex {
 namespace {
 
-using Given = std::vector<ChildOrder>;
+using Legs = std::vector<Flow::Leg>;
 
 bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
-
-// The same fill for other units.
-Order part_of(const Order& fill, double units, double commission) {
-    Order part = fill;
-    part.side = units > 0.0 ? Side::buy : Side::sell;
-    part.units = part.requested_units = std::fabs(units);
-    part.commission = commission;
-    return part;
-}
 
 // Each one's share of a whole, or nothing where the weights come to nothing.
 std::vector<double> shares_of(std::ranges::input_range auto&& weights) {
@@ -28,8 +19,52 @@ std::vector<double> shares_of(std::ranges::input_range auto&& weights) {
     return shares;
 }
 
+// What the children get of an order for which the account has traded so many units. Everyone gets what he asked for. If there
+// is more or less to share out, because the order was reckoned anew at the open, that falls to those who then hold the symbol:
+// who wanted to be out of it is out. If the order was cut, those go short who asked for what it was to bring.
+Legs parts_of(const Clearing& clearing, const Flow& flow, double traded, bool is_cut) {
+    const auto position = [&](const Flow::Leg& leg) { return clearing.ledgers[leg.row].position(flow.symbol); };
+    const auto target = [&](const Flow::Leg& leg) { return position(leg) + leg.delta; };
+    const auto brought = [&](const Flow::Leg& leg) { return leg.delta * flow.delta > 0.0 ? leg.delta : 0.0; };
+    std::vector<double> shares = shares_of(flow.legs | std::views::transform(brought));
+    if (!is_cut || shares.empty()) {
+        std::vector<double> by_target = shares_of(flow.legs | std::views::transform(target));
+        if (!by_target.empty()) shares = std::move(by_target);
+    }
+    if (shares.empty()) return {};
+
+    Legs parts = flow.legs;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const double before = position(parts[i]), wanted = target(parts[i]);
+        double& part = parts[i].delta;
+        part = shares[i] * traded + (part - shares[i] * flow.delta);
+        // Nobody is brought to the side that he did not want to be on.
+        if (wanted > 0.0) part = std::fmax(part, -std::fmax(before, 0.0));
+        if (wanted < 0.0) part = std::fmin(part, std::fmax(-before, 0.0));
+    }
+    return parts;
+}
+
+// What is left of a fill goes to those who hold the symbol on the account's side. Where the children had no part in it and it
+// leaves the account with nothing, every ledger closes.
+void share_among_holders(Clearing& clearing, const Symbol& symbol, double traded, Legs& parts) {
+    std::vector<double> held;
+    for (const Ledger& ledger : clearing.ledgers) held.push_back(ledger.position(symbol));
+    for (const Flow::Leg& part : parts) held[part.row] += part.delta;
+    double whole = 0.0;
+    for (const double units : held) whole += units;
+
+    const bool closes = parts.empty() && is_flat(whole + traded);
+    const auto on_side = [&](double units) { return is_flat(whole) || units * whole > 0.0 ? units : 0.0; };
+    const std::vector<double> shares = shares_of(held | std::views::transform(on_side));
+    for (std::size_t row = 0; row < shares.size(); ++row) {
+        const double units = closes ? -held[row] : shares[row] * traded;
+        if (!is_flat(units)) parts.push_back({row, units, clearing.next_id.take()});
+    }
+}
+
 // Books one child's part.
-void book_part(Clearing& clearing, std::uint64_t row, const Order& fill) {
+void book(Clearing& clearing, std::uint64_t row, const Order& fill) {
     Ledger& ledger = clearing.ledgers[row];
     const double before = ledger.position(fill.symbol);
     ledger.apply(fill);
@@ -42,71 +77,22 @@ void book_part(Clearing& clearing, std::uint64_t row, const Order& fill) {
 }
 
 // Gives the children their parts of a fill. Those who trade the way that the account did pay its commission.
-void give(Clearing& clearing, std::span<const Flow::Leg> parts, const Order& fill, Given& given) {
+std::vector<ChildOrder> give(Clearing& clearing, const Legs& parts, const Order& fill) {
     const auto paying = [&](const Flow::Leg& part) { return std::fmax(toward(fill.side, part.delta), 0.0); };
     double all_paying = 0.0;
     for (const Flow::Leg& part : parts) all_paying += paying(part);
+    std::vector<ChildOrder> given;
     for (const Flow::Leg& part : parts) {
         if (is_flat(part.delta)) continue;
-        const double share = all_paying > 0.0 ? paying(part) / all_paying : 0.0;
-        Order own = part_of(fill, part.delta, share * fill.commission);
+        Order own = fill;
+        own.side = part.delta > 0.0 ? Side::buy : Side::sell;
+        own.units = own.requested_units = std::fabs(part.delta);
+        own.commission = all_paying > 0.0 ? fill.commission * paying(part) / all_paying : 0.0;
         own.id = part.id;
-        book_part(clearing, part.row, own);
+        book(clearing, part.row, own);
         given.push_back({part.row, std::move(own)});
     }
-}
-
-// What fills without an order of the children goes to those who hold the symbol on the account's side. Where it leaves the
-// account with nothing every ledger closes, and what the children have asked for before is void.
-void share_among_holders(Clearing& clearing, const Order& fill, Given& given) {
-    const Symbol& symbol = fill.symbol;
-    std::vector<double> held;
-    double whole = 0.0;
-    for (const Ledger& ledger : clearing.ledgers) whole += held.emplace_back(ledger.position(symbol));
-    const auto on_side = [&](double units) { return is_flat(whole) || units * whole > 0.0 ? units : 0.0; };
-    const std::vector<double> shares = shares_of(held | std::views::transform(on_side));
-    if (shares.empty()) return;
-
-    const bool closes = is_flat(whole + fill.signed_units());
-    std::vector<Flow::Leg> parts;
-    for (std::size_t row = 0; row < held.size(); ++row) {
-        const double units = closes ? -held[row] : shares[row] * fill.signed_units();
-        if (!is_flat(units)) parts.push_back({row, units, clearing.next_id.take()});
-    }
-    give(clearing, parts, fill, given);
-    if (!closes) return;
-    clearing.crossed.erase(symbol);
-    const Flow* flow = clearing.waiting.find(symbol);
-    if (flow && flow->order < fill.id) clearing.waiting.erase(symbol);
-}
-
-// Everyone gets what he asked for. What the account has traded beyond that, or short of it, is shared by those who then hold
-// the symbol: who wanted to be out of it is out.
-void share_out(Clearing& clearing, const Flow& flow, const Order& fill, Given& given) {
-    const auto held = [&](const Flow::Leg& leg) {
-        return clearing.ledgers[leg.row].position(fill.symbol) + leg.delta;
-    };
-    std::vector<double> shares = shares_of(flow.legs | std::views::transform(held));
-    if (shares.empty()) shares = shares_of(flow.legs | std::views::transform(&Flow::Leg::delta));
-    if (shares.empty()) return share_among_holders(clearing, fill, given);
-    std::vector<Flow::Leg> parts = flow.legs;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-        parts[i].delta = shares[i] * fill.signed_units() + (parts[i].delta - shares[i] * flow.delta);
-    }
-    give(clearing, parts, fill, given);
-}
-
-// A trigger takes off what its child holds. That can be less than the trigger was placed for, where an order of the child
-// has filled short in the meantime.
-void fire_trigger(Clearing& clearing, std::uint64_t owner, const Order& fill, Given& given) {
-    const double held = std::fmax(toward(fill.side, -clearing.ledgers[owner].position(fill.symbol)), 0.0);
-    const double own = is_flat(fill.units - held) ? fill.units : std::fmin(fill.units, held);
-    const auto take = [&](double units) {
-        return part_of(fill, toward(fill.side, units), fill.commission * units / fill.units);
-    };
-    const Flow::Leg part{owner, toward(fill.side, own), clearing.next_id.take()};
-    give(clearing, {&part, 1}, take(own), given);
-    if (own < fill.units) share_among_holders(clearing, take(fill.units - own), given);
+    return given;
 }
 
 // The order that an answer of the account is about. The first answer ends it.
@@ -128,32 +114,51 @@ std::vector<ChildOrder> Clearing::update(const Snapshot& bar) {
     for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
         const double price = candle && is_price(candle->open) ? candle->open : price_of(marks, symbol);
-        share_out(*this, flow, {symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0}, given);
+        const Order exchange{symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
+        for (ChildOrder& part : give(*this, parts_of(*this, flow, 0.0, false), exchange)) {
+            given.push_back(std::move(part));
+        }
     }
     for (const auto& [symbol, candle] : symbol_bars.of(bar)) {
         if (std::isfinite(candle.close)) marks[symbol] = candle.close;
+        if (Flow* flow = waiting.find(symbol)) flow->stands = false;
     }
     return given;
 }
 
 std::vector<ChildOrder> Clearing::on_fill(const Order& fill) {
-    std::vector<ChildOrder> given;
-    if (const std::optional<Flow> flow = take_flow(*this, fill.symbol, fill.id, fill.kind)) {
-        share_out(*this, *flow, fill, given);
-    } else if (const std::uint64_t* owner = owner_of(*this, fill.symbol, fill.kind)) {
-        fire_trigger(*this, *owner, fill, given);
-    } else {
-        share_among_holders(*this, fill, given);
+    const auto& symbol = fill.symbol;
+    Legs parts;
+    if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
+        parts = parts_of(*this, *flow, fill.signed_units(), fill.requested_units > fill.units);
+    } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
+        const double held = std::fmax(toward(fill.side, -ledgers[*owner].position(symbol)), 0.0);
+        parts.push_back({*owner, toward(fill.side, std::fmin(fill.units, held)), next_id.take()});
     }
-    return given;
+    double rest = fill.signed_units();
+    for (const Flow::Leg& part : parts) rest -= part.delta;
+    if (!is_flat(rest)) share_among_holders(*this, symbol, rest, parts);
+    return give(*this, parts, fill);
 }
 
 void Clearing::on_reject(const Rejection& rejection) {
     const auto& [id, symbol, error, kind] = rejection;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, id, kind)) {
-        for (const Flow::Leg& leg : flow->legs) rejections.push_back({leg.row, {leg.id, symbol, error, kind}});
+        turn_down(*flow, error);
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, kind)) {
         rejections.push_back({*owner, rejection});
+    }
+}
+
+// Where the account refuses an order, the children still trade with each other as far as they can: an exit must not fail
+// because a sibling can't pay for more.
+void Clearing::turn_down(const Flow& flow, WalletError error) {
+    const Legs parts = parts_of(*this, flow, 0.0, true);
+    for (std::size_t i = 0; i < flow.legs.size(); ++i) {
+        const Flow::Leg& leg = flow.legs[i];
+        const double part = parts.empty() ? 0.0 : parts[i].delta;
+        if (is_flat(part) || !is_flat(part - leg.delta)) reject(leg.row, leg.id, flow.symbol, error);
+        if (!is_flat(part)) crossed[flow.symbol] = {flow.symbol, parts};
     }
 }
 

@@ -22,11 +22,19 @@ struct Flow {
     std::vector<Leg> legs{};
     double delta = 0.0;              // of all legs together
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
+    bool stands = true;              // until the next bar of its symbol
+
+    double delta_of(std::uint64_t row) const {
+        double units = 0.0;
+        for (const Leg& leg : legs) units += leg.row == row ? leg.delta : 0.0;
+        return units;
+    }
 
     static constexpr const char* name = "struct PendingFlow";
     static constexpr auto fields() {
         return std::tuple{state("symbol", &Flow::symbol), state("legs", &Flow::legs),
-                          state("market_delta", &Flow::delta), added("order", &Flow::order)};
+                          state("market_delta", &Flow::delta), added("order", &Flow::order),
+                          defaulted("stands", &Flow::stands)};
     }
 };
 

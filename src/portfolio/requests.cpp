@@ -34,12 +34,26 @@ Fitted fitted(double held, double target, double price, const Purse& purse, Ceil
     return fitted;
 }
 
+// What a child can spend beside the orders that it still waits for.
+Purse purse_of(const Clearing& clearing, std::size_t row) {
+    const Ledger& ledger = clearing.ledgers[row];
+    Purse purse{ledger.cash, ledger.equity(clearing.marks), ledger.gross(clearing.marks)};
+    for (const auto& [symbol, flow] : clearing.waiting) {
+        if (clearing.requests[row].find(symbol)) continue;  // which replaces it
+        const double price = price_of(clearing.marks, symbol), held = ledger.position(symbol);
+        const double moved = flow.stands ? flow.delta_of(row) : 0.0;
+        purse.cash -= moved * price;
+        purse.gross += (std::fabs(held + moved) - std::fabs(held)) * price;
+    }
+    return purse;
+}
+
 // Leaves of the requests of a child what its ledger can carry, those first that bring cash in. Shares of the account are cut
 // to that, and units refused.
 void fit(Clearing& clearing, std::size_t row, const Wallet& account) {
     const Ledger& ledger = clearing.ledgers[row];
     SymbolTable<Request>& requests = clearing.requests[row];
-    Purse purse{ledger.cash, ledger.equity(clearing.marks), ledger.gross(clearing.marks)};
+    Purse purse = purse_of(clearing, row);
     std::vector<std::pair<Turn, Symbol>> queue;
     for (const auto& [symbol, request] : requests) {
         queue.push_back({{request.target > ledger.position(symbol), request.id}, symbol});

@@ -9,9 +9,7 @@ namespace {
 double expected(const Clearing& clearing, std::size_t row, const Symbol& symbol) {
     double units = clearing.ledgers[row].position(symbol);
     for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
-        const Flow* flow = flows->find(symbol);
-        if (!flow) continue;
-        for (const Flow::Leg& leg : flow->legs) units += leg.row == row ? leg.delta : 0.0;
+        if (const Flow* flow = flows->find(symbol); flow && flow->stands) units += flow->delta_of(row);
     }
     return units;
 }
