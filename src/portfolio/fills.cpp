@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <ranges>
 
 #include "portfolio/clearing.h"
@@ -19,47 +20,65 @@ std::vector<double> shares_of(std::ranges::input_range auto&& weights) {
     return shares;
 }
 
-// What the children get of an order for which the account has traded so many units. Everyone gets what he asked for. If there
-// is more or less to share out, because the order was reckoned anew at the open, that falls to those who then hold the symbol:
-// who wanted to be out of it is out. If the order was cut, those go short who asked for what it was to bring.
+// What the children get of an order for which the account has traded so many units. Everyone gets what he asked for. What the
+// account has traded beyond that, or short of it, falls to those who then hold the symbol: who wanted to be out of it is out.
+// Only where the order was cut do those go short who asked for what it should have brought.
 Legs parts_of(const Clearing& clearing, const Flow& flow, double traded, bool is_cut) {
-    const auto position = [&](const Flow::Leg& leg) { return clearing.ledgers[leg.row].position(flow.symbol); };
-    const auto target = [&](const Flow::Leg& leg) { return position(leg) + leg.delta; };
+    const auto held = [&](const Flow::Leg& leg) { return clearing.ledgers[leg.row].position(flow.symbol); };
+    const auto target = [&](const Flow::Leg& leg) { return held(leg) + leg.delta; };
     const auto brought = [&](const Flow::Leg& leg) { return leg.delta * flow.delta > 0.0 ? leg.delta : 0.0; };
-    std::vector<double> shares = shares_of(flow.legs | std::views::transform(brought));
-    if (!is_cut || shares.empty()) {
-        std::vector<double> by_target = shares_of(flow.legs | std::views::transform(target));
-        if (!by_target.empty()) shares = std::move(by_target);
-    }
+    const std::vector<double> by_target = shares_of(flow.legs | std::views::transform(target)),
+                              by_delta = shares_of(flow.legs | std::views::transform(brought));
+    const std::vector<double>& shares =
+        by_delta.empty() || (!is_cut && !by_target.empty()) ? by_target : by_delta;
     if (shares.empty()) return {};
 
     Legs parts = flow.legs;
     for (std::size_t i = 0; i < parts.size(); ++i) {
-        const double before = position(parts[i]), wanted = target(parts[i]);
+        const double before = held(flow.legs[i]), wanted = target(flow.legs[i]);
         double& part = parts[i].delta;
         part = shares[i] * traded + (part - shares[i] * flow.delta);
-        // Nobody is brought to the side that he did not want to be on.
+        // Nobody is brought to a side on which he did not want to be.
         if (wanted > 0.0) part = std::fmax(part, -std::fmax(before, 0.0));
         if (wanted < 0.0) part = std::fmin(part, std::fmax(-before, 0.0));
     }
     return parts;
 }
 
-// What is left of a fill goes to those who hold the symbol on the account's side. Where the children had no part in it and it
-// leaves the account with nothing, every ledger closes.
-void share_among_holders(Clearing& clearing, const Symbol& symbol, double traded, Legs& parts) {
-    std::vector<double> held;
-    for (const Ledger& ledger : clearing.ledgers) held.push_back(ledger.position(symbol));
-    for (const Flow::Leg& part : parts) held[part.row] += part.delta;
-    double whole = 0.0;
-    for (const double units : held) whole += units;
+double sum(const Legs& legs) {
+    double units = 0.0;
+    for (const Flow::Leg& leg : legs) units += leg.delta;
+    return units;
+}
 
-    const bool closes = parts.empty() && is_flat(whole + traded);
-    const auto on_side = [&](double units) { return is_flat(whole) || units * whole > 0.0 ? units : 0.0; };
+// What everyone holds of a symbol.
+Legs holdings(const Clearing& clearing, const Symbol& symbol) {
+    Legs held;
+    for (const Ledger& ledger : clearing.ledgers) held.push_back({held.size(), ledger.position(symbol), {}});
+    return held;
+}
+
+// Closes all ledgers, because the account was closed by somebody else. What the children had asked for before is void.
+Legs close_all(Clearing& clearing, const Order& fill) {
+    Legs parts = holdings(clearing, fill.symbol);
+    for (Flow::Leg& part : parts) part = {part.row, -part.delta, clearing.next_id.take()};
+    clearing.crossed.erase(fill.symbol);
+    const Flow* flow = clearing.waiting.find(fill.symbol);
+    if (flow && flow->order < fill.id) clearing.waiting.erase(fill.symbol);
+    return parts;
+}
+
+// Units that are nobody's go to those who hold the symbol on the account's side.
+void share_among_holders(Clearing& clearing, const Symbol& symbol, double units, Legs& parts) {
+    Legs held = holdings(clearing, symbol);
+    for (const Flow::Leg& part : parts) held[part.row].delta += part.delta;
+    const double whole = sum(held);
+    const auto on_side = [&](const Flow::Leg& own) {
+        return is_flat(whole) || own.delta * whole > 0.0 ? own.delta : 0.0;
+    };
     const std::vector<double> shares = shares_of(held | std::views::transform(on_side));
     for (std::size_t row = 0; row < shares.size(); ++row) {
-        const double units = closes ? -held[row] : shares[row] * traded;
-        if (!is_flat(units)) parts.push_back({row, units, clearing.next_id.take()});
+        if (shares[row] > 0.0) parts.push_back({row, shares[row] * units, clearing.next_id.take()});
     }
 }
 
@@ -127,16 +146,19 @@ std::vector<ChildOrder> Clearing::update(const Snapshot& bar) {
 }
 
 std::vector<ChildOrder> Clearing::on_fill(const Order& fill) {
-    const auto& symbol = fill.symbol;
+    const Symbol& symbol = fill.symbol;
+    const double traded = fill.signed_units();
     Legs parts;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
-        parts = parts_of(*this, *flow, fill.signed_units(), fill.requested_units > fill.units);
+        parts = parts_of(*this, *flow, traded, fill.requested_units > fill.units);
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
+        // An order that filled short in the meantime can have left the child with less than its trigger was for.
         const double held = std::fmax(toward(fill.side, -ledgers[*owner].position(symbol)), 0.0);
         parts.push_back({*owner, toward(fill.side, std::fmin(fill.units, held)), next_id.take()});
+    } else if (is_flat(sum(holdings(*this, symbol)) + traded)) {
+        parts = close_all(*this, fill);
     }
-    double rest = fill.signed_units();
-    for (const Flow::Leg& part : parts) rest -= part.delta;
+    const double rest = traded - sum(parts);
     if (!is_flat(rest)) share_among_holders(*this, symbol, rest, parts);
     return give(*this, parts, fill);
 }
@@ -158,8 +180,9 @@ void Clearing::turn_down(const Flow& flow, WalletError error) {
         const Flow::Leg& leg = flow.legs[i];
         const double part = parts.empty() ? 0.0 : parts[i].delta;
         if (is_flat(part) || !is_flat(part - leg.delta)) reject(leg.row, leg.id, flow.symbol, error);
-        if (!is_flat(part)) crossed[flow.symbol] = {flow.symbol, parts};
     }
+    const auto moves = [](const Flow::Leg& part) { return !is_flat(part.delta); };
+    if (std::ranges::any_of(parts, moves)) crossed[flow.symbol] = {flow.symbol, parts};
 }
 
 }  // namespace torvex
