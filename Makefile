@@ -23,7 +23,7 @@ test: configure
 
 bench: module
 	cmake --build $(BUILD) --target engine_bench bench_runs
-	$(BUILD)/engine_bench; engine=$$?; $(RUN) bench/python/feed.py $(BUILD)/bench_runs.so && exit $$engine
+	$(BUILD)/engine_bench; engine=$$?; $(RUN) bench/python/speed.py $(BUILD)/bench_runs.so && exit $$engine
 
 module: configure
 	cmake --build $(BUILD) --target torvex

@@ -1,17 +1,20 @@
-// The engine's own runs of what feed.py feeds from Python: slices over bars in memory, and nothing of Python around
-// them. feed.py calls this library through ctypes.
+// The engine's own runs of what speed.py runs from Python: over bars in memory, and nothing of Python around them. speed.py
+// calls this library through ctypes.
 #include <string_view>
 #include <variant>
 
-#include "indicators/atr.h"
+#include "backtest/drive.h"
 #include "indicators/bands.h"
 #include "indicators/ema.h"
 #include "indicators/macd.h"
+#include "indicators/makers.h"
 #include "indicators/moments.h"
 #include "indicators/rsi.h"
 #include "indicators/sma.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/identity.h"
+#include "strategies/presets.h"
+#include "wallet/paper/paper_wallet.h"
 
 namespace torvex::bench {
 namespace {
@@ -23,7 +26,7 @@ AnyRun built(std::string_view name) {
     if (name == "sma") return over(Sma(20), close);
     if (name == "ema") return over(Ema(20), close);
     if (name == "rsi") return over(Rsi(14), close);
-    if (name == "atr") return atr<Candle>(Identity<Candle>(), 14);
+    if (name == "atr") return over<Candle>(make::atr(14), Identity<Candle>());
     if (name == "stddev") return over(StdDev(20), close);
     if (name == "macd") return over(Macd(12, 26, 9), close);
     if (name == "bollinger") return over(Bollinger(20, 2.0), close);
@@ -49,6 +52,32 @@ void run(Chain<Candle, Lines>& chain, std::span<const Candle> bars, double* outp
     }
 }
 
+// Bars of one symbol, all in one snapshot.
+class CandleBars final : public BarSource {
+public:
+    explicit CandleBars(std::span<const Candle> bars) : left_(bars) {}
+
+    const Snapshot* next() override {
+        if (left_.empty()) return nullptr;
+        bar_.assign(tags_, {left_.front(), {}, {}});
+        left_ = left_.subspan(1);
+        return &bar_;
+    }
+    std::size_t size() const override { return left_.size(); }
+
+private:
+    std::span<const Candle> left_;
+    const Selector tags_{Symbol("GOLD"), {}};
+    Snapshot bar_;
+};
+
+std::size_t fills_of_a_run(std::span<const Candle> bars) {
+    SingleAsset strategy = *ma_crossover(Symbol("GOLD"), 50, 200);
+    PaperWallet account(10'000.0);
+    CandleBars source(bars);
+    return drive(strategy, source, account).fills.size();
+}
+
 }  // namespace
 }  // namespace torvex::bench
 
@@ -56,4 +85,9 @@ extern "C" [[gnu::visibility("default")]] void run(const char* indicator, const 
                                                    std::size_t count, double* outputs) {
     auto chain = torvex::bench::built(indicator);
     std::visit([&](auto& held) { torvex::bench::run(held, {bars, count}, outputs); }, chain);
+}
+
+// Trades a crossing of two averages, and gives the number of fills.
+extern "C" [[gnu::visibility("default")]] std::size_t trade(const torvex::Candle* bars, std::size_t count) {
+    return torvex::bench::fills_of_a_run({bars, count});
 }

@@ -5,6 +5,8 @@
 #include "python/src/constructors/families.h"
 #include "python/src/handles/handles.h"
 #include "python/src/report/report_classes.h"
+#include "python/src/strategies/builders.h"
+#include "python/src/strategies/families.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
@@ -16,11 +18,13 @@ constexpr RegisteredClass row() {
 }
 
 constexpr RegisteredClass kClasses[] = {
-    row<Candle>(),    row<SchemaPtr>(),    row<OpenSchema>(), row<OverlayInfo>(),    row<Atom>(),
-    row<Frequency>(), row<Selector>(),     row<Snapshot>(),   row<AtomSource>(),     row<AnySource>(),
-    row<AnySignal>(), row<AnyStrSource>(), row<AnyMulti>(),   row<AnySharedMulti>(), row<PaperWallet>(),
-    row<Order>(),     row<Size>(),         row<RunReport>(),  row<Rejected>(),       row<Fill>(),
-    row<ChildFill>(), row<Attribution>(),  row<CostConfig>(),
+    row<Candle>(),        row<SchemaPtr>(),          row<OpenSchema>(),   row<OverlayInfo>(),
+    row<Atom>(),          row<Frequency>(),          row<Selector>(),     row<Snapshot>(),
+    row<AtomSource>(),    row<AnySource>(),          row<AnySignal>(),    row<AnyStrSource>(),
+    row<AnyMulti>(),      row<AnySharedMulti>(),     row<PaperWallet>(),  row<Order>(),
+    row<Size>(),          row<SingleAssetBuilder>(), row<PairsBuilder>(), row<MultiAssetBuilder>(),
+    row<BasketBuilder>(), row<Selection>(),          row<RunReport>(),    row<Rejected>(),
+    row<Fill>(),          row<ChildFill>(),          row<Attribution>(),  row<CostConfig>(),
 };
 
 // The names of all functions, in the order in which the module lists them.
@@ -32,8 +36,10 @@ constexpr std::string_view kFunctionOrder =
     "keltner donchian linreg stoch_rsi resample volume_bars dollar_bars latch unstable if_else get get_real get_bool "
     "get_str compute_overlays "
     "year month day hour minute second day_of_week day_of_year week_of_year quarter unix_seconds unix_millis is_weekday "
-    "is_weekend pick "
+    "is_weekend pick everything "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
+    "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
+    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 
 Functions rebuild_functions() {
@@ -52,7 +58,7 @@ constexpr Functions (*kFamilies[])() = {
     leaf_functions,        average_functions, statistic_functions,        oscillator_functions,
     bar_functions,         channel_functions, calendar_functions,         logic_functions,
     bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
-    rebuild_functions,
+    selection_functions,   preset_functions,  metric_functions,           rebuild_functions,
 };
 
 Functions functions_in_order() {

@@ -30,15 +30,20 @@ Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint
                 over(make::atr(period), over(make::current(), std::move(source))));
 }
 
-Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double target, std::size_t window,
+Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, double> returns, double target, std::size_t window,
                                            double bars_per_year) {
     if (!(target > 0.0)) return refuse("target_annualized_vol must be > 0");
     if (!(bars_per_year > 0.0)) return refuse("bars_per_year must be > 0");
+    auto volatility =
+        over(make::mul(), over(make::stddev(window), std::move(returns)), constant(std::sqrt(bars_per_year)));
+    return over(TargetOverVolatility(), constant(target), std::move(volatility));
+}
+
+Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double target, std::size_t window,
+                                           double bars_per_year) {
     auto close = over(make::field(BarField::close), std::move(source));
     auto log_returns = over(make::diff(1), over(make::log(std::numbers::e), std::move(close)));
-    auto volatility = over(make::mul(), over(make::stddev(window), std::move(log_returns)),
-                           constant(std::sqrt(bars_per_year)));
-    return over(TargetOverVolatility(), constant(target), std::move(volatility));
+    return vol_target(std::move(log_returns), target, window, bars_per_year);
 }
 
 }  // namespace torvex

@@ -16,4 +16,8 @@ Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint
 Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double target, std::size_t window,
                                            double bars_per_year);
 
+// The same for returns of any kind.
+Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, double> returns, double target, std::size_t window,
+                                           double bars_per_year);
+
 }  // namespace torvex

@@ -2,6 +2,8 @@
 // state, until a run takes its own (runtime/run_cells.h).
 #pragma once
 
+#include <functional>
+
 #include "base/records.h"
 #include "runtime/chain.h"
 #include "runtime/run_cells.h"
@@ -41,12 +43,12 @@ private:
 template <class State>
 class Figure final : public Cloned<Figure<State>, Snapshot, double> {
 public:
-    using Read = MaybeReal (*)(const State& state);
+    using Read = std::function<MaybeReal(const State& state)>;
 
     Figure(Joint<State> state, Read read, std::uint64_t warm_up_bars = 0)
         : Cloned<Figure, Snapshot, double>(Shape{.by_row = true, .reads_input = false}),
           state_(std::move(state)),
-          read_(read),
+          read_(std::move(read)),
           warm_up_bars_(warm_up_bars) {}
 
     MaybeReal update(const Snapshot&) override { return value(); }

@@ -66,7 +66,13 @@ CONSTRUCTORS_OF_SNAPSHOTS = {
     "pick": lambda: close(pick("BTC")) - close(pick("ETH")),
     "vol_target": lambda: torvex.vol_target(0.2, 9, 365, source=pick("BTC")),
     "atr_risk": lambda: torvex.atr_risk(0.01, 2, 9, source=pick("ETH")),
+    "sharpe_of": lambda: torvex.sharpe_of(TREND, 9, 365),
+    "sortino_of": lambda: torvex.sortino_of(TREND, 9, 365),
+    "volatility_of": lambda: torvex.volatility_of(TREND, 9, 365),
+    "max_drawdown_of": lambda: torvex.max_drawdown_of(TREND, 9),
+    "calmar_of": lambda: torvex.calmar_of(TREND, 9, 365),
 }
+TREND = torvex.ma_crossover("ETH", 3, 9)
 
 
 # And those over plain numbers.
@@ -137,10 +143,17 @@ def test_feeding_equals_updating(build, series, samples):
     assert str(current(whole)) == str(current(halved)) == str(current(stepped))
 
 
+# The functions that build something else than a handle.
+OTHERS = (
+    "compute_overlays everything top_bottom threshold quantile "
+    "buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout"
+)
+
+
 def test_every_constructor_is_fed():
     functions = {name for name in torvex.__all__ if isinstance(getattr(torvex, name), types.BuiltinFunctionType)}
     fed = {**CONSTRUCTORS, **CONSTRUCTORS_OF_FED_BARS, **CONSTRUCTORS_OF_SNAPSHOTS, **CONSTRUCTORS_OF_NUMBERS}
-    assert {name for name in functions - fed.keys() if not name.startswith("_")} == {"compute_overlays"}
+    assert {name for name in functions - fed.keys() if not name.startswith("_")} == {*OTHERS.split()}
 
 
 # --- the library of the output ---

@@ -16,6 +16,13 @@ def test_a_signal_ends_a_run_before_the_next_4096th_bar(signal_at, stepped):
     assert bars == [stepped]
 
 
+def test_a_signal_ends_a_run_of_slow_bars_within_a_second():
+    bars = []
+    with pytest.raises(KeyboardInterrupt):
+        long_runs.run(400, 3, bars, milliseconds=10)
+    assert bars[0] < 100
+
+
 def test_a_run_goes_on_after_an_earlier_one_was_stopped():
     bars = []
     long_runs.run(10_000, None, bars)

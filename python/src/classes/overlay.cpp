@@ -3,20 +3,13 @@
 namespace torvex::python {
 namespace {
 
-bool is_numpy_bool(PyObject* value) {
-    const std::string name = type_name_of(value);
-    return (name == "bool_" || name == "bool") &&
-           text_of(attribute(reinterpret_cast<PyObject*>(Py_TYPE(value)), "__module__").get()) == "numpy";
-}
-
 std::optional<OverlayValue> value_of(PyObject* value, OverlayType type) {
     switch (type) {
         case OverlayType::Real:
             if (PyBool_Check(value)) return {};  // it would pass for a number
             return converted<double>(value);
         case OverlayType::Bool:
-            if (!PyBool_Check(value) && !is_numpy_bool(value)) return {};
-            return checked(PyObject_IsTrue(value)) == 1;
+            return converted<bool>(value);
         case OverlayType::Str:
             if (!is_text(value)) return {};
             return SharedText(std::string(text_of(value)));

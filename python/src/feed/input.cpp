@@ -97,7 +97,11 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
         return symbols.try_emplace(symbol.str(), symbol).first->second;
     };
     std::vector<Snapshot> snapshots;
-    while (const Ref item = next_item(iterator)) snapshots.push_back(extract_snapshot(item.get(), shared));
+    while (const Ref item = next_item(iterator)) {
+        // The interpreter sees no signal while it iterates over a list.
+        if (snapshots.size() % 4096 == 0) checked(PyErr_CheckSignals());
+        snapshots.push_back(extract_snapshot(item.get(), shared));
+    }
     return snapshots;
 }
 

@@ -3,6 +3,15 @@
 #include "base/text.h"
 
 namespace torvex::python {
+namespace {
+
+bool is_numpy_bool(PyObject* value) {
+    const std::string name = type_name_of(value);
+    return (name == "bool_" || name == "bool") &&
+           text_of(attribute(reinterpret_cast<PyObject*>(Py_TYPE(value)), "__module__").get()) == "numpy";
+}
+
+}  // namespace
 
 bool is_text(PyObject* object) { return PyUnicode_Check(object); }
 
@@ -22,6 +31,11 @@ void raise_not_instance(PyObject* object, std::string_view class_name) {
     raise(PyExc_TypeError,
           object == Py_None ? fill("'None' is not an instance of '{}'", class_name)
                             : fill("'{}' object is not an instance of '{}'", type_name_of(object), class_name));
+}
+
+bool From<bool>::convert(PyObject* object) {
+    if (!PyBool_Check(object) && !is_numpy_bool(object)) raise_not_instance(object, "bool");
+    return checked(PyObject_IsTrue(object)) == 1;
 }
 
 double From<double>::convert(PyObject* object) {

@@ -51,6 +51,11 @@ std::optional<T> converted(PyObject* object) {
     }
 }
 
+// Only a bool, also one of numpy: numbers are none.
+template <>
+struct From<bool> {
+    static bool convert(PyObject* object);
+};
 template <>
 struct From<double> {
     static double convert(PyObject* object);

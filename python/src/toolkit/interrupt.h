@@ -3,21 +3,21 @@
 // raised. Handlers run on the interpreter's main thread only: runs that were started on others are not interrupted.
 //
 //     SweepInterrupt interrupt;
+//     InterruptibleBars watched(bars, interrupt);
 //     RunReport report = [&] {
 //         const LockReleased released;
-//         return drive(strategy, interruptible(snapshots, interrupt), wallet);
+//         return drive(strategy, watched, wallet);
 //     }();
 //     interrupt.raise_if_interrupted();
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <future>
-#include <ranges>
-#include <span>
 
+#include "backtest/drive.h"
 #include "python/src/toolkit/errors.h"
 #include "python/src/toolkit/lock.h"
-#include "snapshot/snapshot.h"
 
 namespace torvex::python {
 
@@ -58,45 +58,26 @@ auto run_watched(SweepInterrupt& interrupt, Work work) {
     return running.get();
 }
 
-// Goes through the snapshots of a run, and ends early before a bar at which a signal's handler raises.
-class InterruptibleBars {
+// The bars of a run, which end early before a bar at which a signal's handler raises.
+class InterruptibleBars final : public BarSource {
 public:
-    struct Bar {
-        std::size_t position;
-        const Snapshot& snapshot;
-    };
-    using difference_type = std::ptrdiff_t;
+    InterruptibleBars(BarSource& bars, SweepInterrupt& interrupt) : bars_(bars), interrupt_(interrupt) {}
 
-    InterruptibleBars(std::span<const Snapshot> snapshots, SweepInterrupt& interrupt)
-        : snapshots_(snapshots), interrupt_(&interrupt) {
-        look();
+    const Snapshot* next() override {
+        const Snapshot* bar = bars_.next();
+        return bar && is_due() && interrupt_.look() ? nullptr : bar;
     }
-    Bar operator*() const { return {position_, snapshots_[position_]}; }
-    InterruptibleBars& operator++() {
-        ++position_;
-        look();
-        return *this;
-    }
-    void operator++(int) { ++*this; }
-    bool operator==(std::default_sentinel_t) const { return position_ == snapshots_.size(); }
+    std::size_t size() const override { return bars_.size(); }
 
 private:
-    // Taking the interpreter lock costs more than many a bar.
-    static constexpr std::size_t kBarsBetweenLooks = 4096;
+    // Before the first bar, and then every 4096 bars or, where bars are slow, every so often. To take the interpreter lock
+    // costs more than many a bar, and even the clock is only read now and then.
+    bool is_due();
 
-    void look() {
-        const bool due = position_ % kBarsBetweenLooks == 0 && position_ < snapshots_.size();
-        if (due && interrupt_->look()) position_ = snapshots_.size();
-    }
-
-    std::span<const Snapshot> snapshots_;
-    SweepInterrupt* interrupt_;
-    std::size_t position_ = 0;
+    BarSource& bars_;
+    SweepInterrupt& interrupt_;
+    std::uint64_t position_ = 0;
+    std::chrono::steady_clock::time_point next_look_{};
 };
-
-// for (const auto& [position, snapshot] : interruptible(snapshots, interrupt))
-inline auto interruptible(std::span<const Snapshot> snapshots, SweepInterrupt& interrupt) {
-    return std::ranges::subrange(InterruptibleBars(snapshots, interrupt), std::default_sentinel);
-}
 
 }  // namespace torvex::python

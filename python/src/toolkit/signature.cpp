@@ -8,12 +8,13 @@
 namespace torvex::python {
 namespace {
 
-// The value of a default as it is written: None, a text or a number. It is read without Python code, which could let
+// The value of a default as it is written: None, True, a text or a number. It is read without Python code, which could let
 // another thread have the interpreter lock: signatures are made inside statics, and a thread that waits for one of those
 // keeps the lock.
 Ref literal(std::string_view written) {
     if (written == "...") return {};
     if (written == "None") return none();
+    if (written == "True") return to_python(true);
     if (written.starts_with('"')) return to_python(written.substr(1, written.size() - 2));
     if (written.contains('.')) return Ref::owned(PyFloat_FromString(to_python(written).get()));
     return Ref::owned(PyLong_FromString(std::string(written).c_str(), nullptr, 10));

@@ -1,7 +1,7 @@
 #include <set>
 
 #include "python/src/classes/market.h"
-#include "python/src/wallet/account_classes.h"
+#include "python/src/wallet/wallet_methods.h"
 
 namespace torvex::python {
 namespace {
@@ -23,10 +23,6 @@ PaperWallet make(Arguments& arguments) {
 
 // --- bars -------------------------------------------------------------------------------------------------
 
-std::vector<Order> update(PaperWallet& wallet, Arguments& arguments) {
-    const auto symbol = arguments.take<Symbol>();
-    return wallet.update(symbol, coerce_bar(arguments.take_object()));
-}
 std::vector<Order> advance(PaperWallet& wallet, Arguments& arguments) {
     const auto entries = arguments.take<Entries>();
     std::vector<SymbolBar> bars;
@@ -41,52 +37,8 @@ void observe(PaperWallet& wallet, Arguments& arguments) {
     wallet.observe(symbol, *arguments.take<Shared<Atom>>());
 }
 
-// --- orders -----------------------------------------------------------------------------------------------
-
-Submission set(PaperWallet& wallet, Arguments& arguments) {
-    const auto symbol = arguments.take<Symbol>();
-    const Side side = parse_side(arguments.take<std::string_view>());
-    return wallet.set(symbol, side, coerce_size(arguments.take_object()));
-}
-Submission set_position(PaperWallet& wallet, Arguments& arguments) {
-    const auto symbol = arguments.take<Symbol>();
-    return wallet.set_position({symbol, arguments.take<double>()});
-}
-Submission set_limit(PaperWallet& wallet, Arguments& arguments) {
-    const auto symbol = arguments.take<Symbol>();
-    const auto side_text = arguments.take<std::string_view>();
-    PyObject* size = arguments.take_object();
-    const auto limit = arguments.take<double>();
-    const Side side = parse_side(side_text);
-    return wallet.set_limit(symbol, side, coerce_size(size), limit);
-}
-template <auto submit>
-Submission set_leg(PaperWallet& wallet, Arguments& arguments) {
-    const auto symbol = arguments.take<Symbol>();
-    const auto trigger = arguments.take<double>();
-    const auto size = arguments.take<std::optional<Size>>();
-    return (wallet.*submit)(symbol, trigger, size.value_or(Size::position_fraction(1.0)));
-}
-Refusable cancel(PaperWallet& wallet, Arguments& arguments) {
-    return wallet.cancel({arguments.take<std::uint64_t>()});
-}
-// An operation that is given a symbol alone.
-template <auto operation>
-auto on_symbol(PaperWallet& wallet, Arguments& arguments) {
-    return (wallet.*operation)(arguments.take<Symbol>());
-}
-
 // --- the account ------------------------------------------------------------------------------------------
 
-double position(const PaperWallet& wallet, Arguments& arguments) {
-    return wallet.position(arguments.take<Symbol>()).units;
-}
-std::optional<double> price(const PaperWallet& wallet, Arguments& arguments) {
-    return wallet.price(arguments.take<Symbol>());
-}
-std::optional<double> leverage(const PaperWallet& wallet, Arguments& arguments) {
-    return wallet.leverage(arguments.take<Symbol>());
-}
 Ref positions(const PaperWallet& wallet) {
     Ref units_by_symbol = Ref::owned(PyDict_New());
     for (const auto& [symbol, units] : wallet.positions()) {
@@ -98,8 +50,6 @@ Ref carry_coverage(const PaperWallet& wallet) {
     const CarryCoverage coverage = *wallet.carry_coverage();
     return tuple_of(coverage.wanted, coverage.seen);
 }
-std::vector<std::string> data_sources(const PaperWallet& wallet) { return wallet.data_sources(); }
-std::vector<Order> poll_fills(PaperWallet& wallet) { return wallet.poll_fills(); }
 Refusable adjust_funds(PaperWallet& wallet, Arguments& arguments) {
     return wallet.adjust_funds(arguments.take<double>());
 }
@@ -165,71 +115,39 @@ const ClassRow& class_row<PaperWallet>() {
         .constructor = constructor<"funds, *, quote_ccy=None, leverage=1.0, max_gross=None, margin_rate=0.0, "
                                    "maintenance_margin=None, bar_freq=None",
                                    make>(),
-        .methods =
-            {
-                method<"update", "symbol, bar", update>(
-                    "Feed one bar, a `Candle` or a price. Gives the orders that filled on it.\n\n"
-                    "Symbols that quote together belong in one `advance`: the account pays interest for each call."),
-                method<"advance", "bars", advance>(
-                    "Feed one bar of several symbols, as a dict. Gives the orders that filled on it."),
-                method<"observe", "symbol, atom", observe>(
-                    "Read a symbol's carry rate and time from its atom, before its bar is fed."),
-                method<"set", "symbol, side, size", set>(
-                    "Target a position of `size` on this side, at the next open."),
-                method<"set_position", "symbol, target", set_position>(
-                    "Target a position in signed units, at the next open."),
-                method<"close", "symbol", on_symbol<&PaperWallet::close>>("Target no position."),
-                method<"set_stop", "symbol, trigger, size=None", set_leg<&PaperWallet::set_stop>>(
-                    "Rest a stop for the position, or for the part that `size` says."),
-                method<"set_take_profit", "symbol, trigger, size=None", set_leg<&PaperWallet::set_take_profit>>(
-                    "Rest a take-profit for the position, or for the part that `size` says."),
-                method<"set_limit", "symbol, side, size, limit", set_limit>(
-                    "Target a position of `size` on this side, once it trades at `limit` or better."),
-                method<"cancel", "id", cancel>(
-                    "Drop the working order with this id. An unknown id does nothing."),
-                method<"cancel_limit", "symbol", on_symbol<&PaperWallet::cancel_limit>>(
-                    "Drop the symbol's limit order."),
-                method<"cancel_protective", "symbol", on_symbol<&PaperWallet::cancel_protective>>(
-                    "Drop the symbol's stop and take-profit."),
-                method<"adjust_funds", "delta", adjust_funds>(
-                    "Deposit cash, or withdraw it by a negative `delta`."),
-                method<"reset", "", &PaperWallet::reset>(
-                    "Back to the initial funds, with nothing held or working. Settings and costs stay."),
-                method<"poll_fills", "", poll_fills>("The fills that no bar reported: none on paper."),
-                method<"orders", "", &PaperWallet::orders>("The filled orders, oldest first."),
-                method<"position", "symbol", position>("The units held, negative for a short."),
-                method<"price", "symbol", price>("The last close that was fed, or None."),
-                method<"positions", "", positions>("The units held of each symbol, as a new dict."),
-                method<"leverage", "symbol", leverage>("The exposure allowed, as a multiple of equity."),
-                method<"carry_coverage", "", carry_coverage>(
-                    "On how many bars a carry rate was wanted, and on how many of them there was one."),
-                method<"set_costs_for", "symbol, costs, freq=None", set_costs_for>(
-                    "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free."),
-                method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
-                    "The same for several symbols: all of them, or none where something is wrong."),
-                method<"snapshot_state", "", snapshot_state>(
-                    "The account as JSON text, without its settings, costs and blotter."),
-                method<"restore_state", "state", restore_state>(
-                    "Continue from the text of `snapshot_state`. A refused text changes nothing."),
-            },
-        .properties =
-            {
-                property<&PaperWallet::funds>("funds", "The cash; negative where some is borrowed."),
-                property<&PaperWallet::equity>("equity", "The cash and every position at its last close."),
-                property<&PaperWallet::can_short>("can_short", "Always True."),
-                property<&PaperWallet::quote_ccy>("quote_ccy", "The name of the cash, or None."),
-                property<data_sources>("data_sources", "Always empty: any data will do."),
-                property<&PaperWallet::deployment>("deployment", "The constructor's `leverage`."),
-                property<read_setting<&PaperSettings::margin_rate>>("margin_rate",
-                                                                    "A year's interest on borrowed cash."),
-                property<read_setting<&PaperSettings::maintenance_margin>>(
-                    "maintenance_margin",
-                    "The ratio of equity to exposure below which all is closed, or None."),
-                property<read_setting<&PaperSettings::bar_year_fraction>>(
-                    "bar_year_fraction", "The part of a year that a bar of `bar_freq` spans, or None."),
-                property<&PaperWallet::retention, set_retention>(
-                    "retention", "How many orders the blotter keeps at least; None keeps them all."),
-            },
+        .methods = wallet_methods<PaperWallet>({
+            method<"advance", "bars", advance>(
+                "Feed one bar of several symbols, as a dict. Gives the orders that filled on it."),
+            method<"observe", "symbol, atom", observe>(
+                "Read a symbol's carry rate and time from its atom, before its bar is fed."),
+            method<"adjust_funds", "delta", adjust_funds>(
+                "Deposit cash, or withdraw it by a negative `delta`."),
+            method<"reset", "", &PaperWallet::reset>(
+                "Back to the initial funds, with nothing held or working. Settings and costs stay."),
+            method<"orders", "", &PaperWallet::orders>("The filled orders, oldest first."),
+            method<"positions", "", positions>("The units held of each symbol, as a new dict."),
+            method<"carry_coverage", "", carry_coverage>(
+                "On how many bars a carry rate was wanted, and on how many of them there was one."),
+            method<"set_costs_for", "symbol, costs, freq=None", set_costs_for>(
+                "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free."),
+            method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
+                "The same for several symbols: all of them, or none where something is wrong."),
+            method<"snapshot_state", "", snapshot_state>(
+                "The account as JSON text, without its settings, costs and blotter."),
+            method<"restore_state", "state", restore_state>(
+                "Continue from the text of `snapshot_state`. A refused text changes nothing."),
+        }),
+        .properties = wallet_properties<PaperWallet>({
+            property<&PaperWallet::deployment>("deployment", "The constructor's `leverage`."),
+            property<read_setting<&PaperSettings::margin_rate>>("margin_rate",
+                                                                "A year's interest on borrowed cash."),
+            property<read_setting<&PaperSettings::maintenance_margin>>(
+                "maintenance_margin", "The ratio of equity to exposure below which all is closed, or None."),
+            property<read_setting<&PaperSettings::bar_year_fraction>>(
+                "bar_year_fraction", "The part of a year that a bar of `bar_freq` spans, or None."),
+            property<&PaperWallet::retention, set_retention>(
+                "retention", "How many orders the blotter keeps at least; None keeps them all."),
+        }),
     };
     return row;
 }

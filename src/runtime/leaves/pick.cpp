@@ -13,6 +13,7 @@ This is an *unrooted* context: one that blesses no series of its own, so every l
 To fix, name the asset on the leaf:
 
 - YAML — `!close { source: !pick { symbol: BTCUSDT } }`
+- Python — `close(pick("BTCUSDT"))`
 - C++ — `Pick::matching(selector)` with the symbol in its selector, instead of `Pick()`
 
 Note this is *not* how an absent series is reported. A strategy whose declared symbol does not quote on a given bar reads `None` and does not advance; a declared symbol absent from the entire stream is refused up front, by name.)";

@@ -8,19 +8,24 @@
 namespace torvex::python {
 namespace {
 
-// Steps through bars, and sends a signal before the bar of that position. `stepped` receives how many bars it got.
+// Steps through bars that take so long each, and sends a signal with the bar of that position. `stepped` receives how many
+// bars it got.
 void run(Arguments& arguments) {
     const std::vector<Snapshot> bars(arguments.take<std::uint64_t>());
     const auto signal_at = arguments.take<std::optional<std::uint64_t>>();
     const auto stepped = arguments.take<Ref>();
+    const std::chrono::milliseconds pause(arguments.take<std::uint64_t>());
 
     SweepInterrupt interrupt;
+    SnapshotSource source(bars);
+    InterruptibleBars watched(source, interrupt);
     std::uint64_t count = 0;
     {
         const LockReleased released;
-        for (const auto& [position, bar] : interruptible(bars, interrupt)) {
-            if (position == signal_at) std::raise(SIGINT);
-            ensure(position == count++ && &bar == &bars[position], "bars come in order");
+        while (const Snapshot* bar = watched.next()) {
+            if (count == signal_at) std::raise(SIGINT);
+            ensure(bar == &bars[count++], "bars come in order");
+            if (pause.count() > 0) std::this_thread::sleep_for(pause);
         }
     }
     checked(PyList_Append(stepped.get(), to_python(count).get()));
@@ -59,7 +64,7 @@ void sleep(Arguments& arguments) {
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
 }
 
-PyMethodDef functions[] = {function<"run", "bars, signal_at, stepped", run>(""),
+PyMethodDef functions[] = {function<"run", "bars, signal_at, stepped, milliseconds=0", run>(""),
                            function<"sweep", "signals", sweep>(""),
                            function<"call_back", "callback", call_back>(""),
                            function<"sleep", "milliseconds", sleep>(""),

@@ -1,6 +1,6 @@
 """Speed as Python sees it, as ratios: the same work done by torvex and by a peer, in turns in one process.
 
-    python feed.py LIBRARY      the library runs the engine alone, without Python around it (runs.cpp)
+    python speed.py LIBRARY      the library runs the engine alone, without Python around it (runs.cpp)
 """
 
 import ctypes
@@ -97,31 +97,54 @@ def update_against_a_function():
     compare("update", 3, CALLS, calls(torvex.ema(torvex.identity(), 20).update), calls(math.sqrt))
 
 
+FAST, SLOW = torvex.sma(CLOSE, 50), torvex.sma(CLOSE, 200)
+RISES, FALLS = FAST.crosses_above(SLOW), FAST.crosses_below(SLOW)
+CROSSING = torvex.Strategy("GOLD").long_on(RISES, FALLS).short_on(FALLS, RISES)
+
+
+def run(columns):
+    return CROSSING.run(torvex.PaperWallet(10_000.0), columns)
+
+
+def run_against_the_engine(columns, engine):
+    bars = numpy.column_stack(list(columns.values()))
+    arguments = bars.ctypes.data_as(ctypes.c_void_p), ctypes.c_size_t(ROWS)
+    assert engine.trade(*arguments) == len(run(columns).fills)
+    compare("a crossing of two averages", 1.5, ROWS, lambda: run(columns), lambda: engine.trade(*arguments))
+
+
 def memory():
-    """The highest resident memory during a feed, beside what its output takes."""
+    """The highest resident memory during a call, beside what its output takes."""
 
     def kilobytes(of):
         with open("/proc/self/status") as status:
             return int(re.search(rf"{of}:\s+(\d+)", status.read())[1])
 
     columns = random_walk(8 * ROWS)
-    for name, lines in (("sma", 1), ("macd", 3)):
-        INDICATORS[name].feed(random_walk(1000))
+    calls = {
+        "sma": (1, INDICATORS["sma"].feed),
+        "macd": (3, INDICATORS["macd"].feed),
+        "a run, with its equity curve": (1, run),
+    }
+    for name, (lines, call) in calls.items():
+        call(random_walk(1000))
         with open("/proc/self/clear_refs", "w") as peak:
             peak.write("5")  # starts the highest anew
         before = kilobytes("VmRSS")
-        INDICATORS[name].feed(columns)
+        call(columns)
         report(name, 1.02, (kilobytes("VmHWM") - before) / 1024, lines * 8 * ROWS * 8 / 2**20, "MB")
 
 
 if __name__ == "__main__":
-    columns = random_walk(ROWS)
+    columns, engine = random_walk(ROWS), ctypes.CDLL(sys.argv[1])
     print("how many times as long a feed takes as the engine alone")
-    feeds_against_the_engine(columns, ctypes.CDLL(sys.argv[1]))
+    feeds_against_the_engine(columns, engine)
     print("as pandas")
     feeds_against_pandas(columns)
     print("how many times as long an update takes as math.sqrt")
     update_against_a_function()
-    print("how many times as much memory a feed takes as its output")
+    print("how many times as long a run of a strategy takes as the engine alone")
+    run_against_the_engine(columns, engine)
+    print("how many times as much memory a call takes as its output")
     memory()
     sys.exit(over_the_limit > 0)

@@ -1,0 +1,31 @@
+"""A basket: every month buy the two goods that have risen most in a quarter, and sell the two that have fallen most.
+
+The prices are made up (make_markets.py draws them), so the figures tell nothing of any market.
+"""
+
+import pathlib
+
+import pandas
+from torvex import Atom, BasketStrategy, Candle, PaperWallet, close, monthly, pick, value
+
+closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date", parse_dates=True)
+# With its time, a bar can tell that a month has begun.
+days = [
+    {good: Atom(Candle(*[price] * 4, 0), time=int(day.timestamp() * 1000)) for good, price in row.items()}
+    for day, row in closes.iterrows()
+]
+
+momentum = (
+    BasketStrategy()
+    .scored_by(lambda good: close(pick(good)).roc(63))
+    .sized_by(lambda good: value(0.15))
+    .top_bottom(2, 2)
+    .rebalance_on(monthly(pick("tea")))  # any good will do: they share the time
+)
+report = momentum.run(PaperWallet(10_000.0), days)
+
+print("date        order            equity")
+for fill in report.fills:
+    order = fill.order
+    print(f"{closes.index[fill.bar]:%Y-%m-%d}  {order.side:4} {order.symbol:6} {report.equity_curve[fill.bar]:11,.0f}")
+print(f"\n10,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")

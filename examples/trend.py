@@ -1,0 +1,28 @@
+"""A rule for one symbol and what it makes of two years: hold gold while its trend is up.
+
+The bars are made up (make_bars.py draws them), so the figures tell nothing of any market.
+"""
+
+import pathlib
+
+import pandas
+import torvex as t
+
+bars = pandas.read_csv(pathlib.Path(__file__).with_name("bars.csv"), index_col="date")
+
+fast, slow = t.ema(t.close(), 5), t.ema(t.close(), 20)
+calm = (1.5 / (100 * t.atr(14) / t.close())).min(1)  # the whole account, or less on days that swing by more than 1.5 %
+trend = t.Strategy("GOLD").long_on(fast > slow, fast < slow).position_sizing(calm)
+
+wallet = t.PaperWallet(10_000.0)
+wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
+report = trend.run(wallet, bars)
+
+print("date        order    units    price     equity")
+for fill in report.fills:
+    order, equity = fill.order, report.equity_curve[fill.bar]
+    print(f"{bars.index[fill.bar]}  {order.side:5} {order.units:8.2f} {order.price:8.2f} {equity:10,.0f}")
+
+held = t.buy_and_hold("GOLD").run(t.PaperWallet(10_000.0), bars)
+print(f"\nThe rule ends with {report.equity_curve[-1]:,.0f}, of which {wallet.position('GOLD'):.2f} units are in gold.")
+print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}.")

@@ -1,0 +1,64 @@
+// The Python classes that describe strategies. They are plain values: each method of Python gives a changed copy, and each
+// run a new strategy out of copies of the rules.
+#pragma once
+
+#include "python/src/strategies/factories.h"
+#include "python/src/toolkit/classes.h"
+#include "strategies/basket.h"
+#include "strategies/multi_asset.h"
+#include "strategies/pairs.h"
+#include "strategies/single_asset.h"
+
+namespace torvex::python {
+
+// Each builds its strategy for an account that opens with this equity, and refuses one that opens with nothing.
+
+// A `Strategy`. A preset runs on any account.
+struct SingleAssetBuilder {
+    Symbol symbol;
+    SingleAssetRules rules{};
+    bool is_preset = false;
+
+    std::unique_ptr<Strategy> build(double equity) const;
+};
+
+struct PairsBuilder {
+    Symbol left, right;
+    PairsRules rules{};
+    Signal rebalance = constant_signal(false);
+
+    std::unique_ptr<Strategy> build(double equity) const;
+};
+
+struct MultiAssetBuilder {
+    SignalFactory enter_long = for_every_symbol(constant_signal(false)), exit_long = enter_long;
+    SignalFactory enter_short = enter_long, exit_short = enter_long;
+    SourceFactory sizing = for_every_symbol(constant_source(1.0));
+    Universe universe = Universe::floating();
+    Signal rebalance = constant_signal(false);
+
+    std::unique_ptr<Strategy> build(double equity) const;
+};
+
+// Its rules are made by the two factories.
+struct BasketBuilder : Basket::Setup {
+    SourceFactory score = for_every_symbol(constant_source(0.0)), size = score;
+
+    std::unique_ptr<Strategy> build(double equity) const;
+};
+
+template <>
+const ClassRow& class_row<SingleAssetBuilder>();
+template <>
+const ClassRow& class_row<PairsBuilder>();
+template <>
+const ClassRow& class_row<MultiAssetBuilder>();
+template <>
+const ClassRow& class_row<BasketBuilder>();
+template <>
+const ClassRow& class_row<Selection>();
+
+// The book of a strategy that has this much to trade with.
+Joint<Book> book_over(double equity);
+
+}  // namespace torvex::python

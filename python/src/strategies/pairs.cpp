@@ -1,0 +1,106 @@
+#include "python/src/strategies/builders.h"
+#include "python/src/strategies/run.h"
+#include "python/src/wallet/account_classes.h"
+
+namespace torvex::python {
+namespace {
+
+using Builder = PairsBuilder;
+
+Builder make(Arguments& arguments) {
+    Symbol left = arguments.take<Symbol>();
+    return {std::move(left), arguments.take<Symbol>()};
+}
+
+// Of two series, a chain must say which one it reads.
+auto named(const auto& handle, std::string_view word) {
+    if (is_unrooted(handle)) {
+        raise(
+            PyExc_ValueError,
+            fill(
+                "a pairs strategy privileges neither leg, so this {} has no series to read: it is candle-rooted "
+                "and the bar carries both legs. Name the series on each leaf — `close(pick(\"BTC\"))` rather than "
+                "`close()`. Calendar leaves need it too, even though they only read the bar's timestamp: "
+                "`day_of_week(pick(\"BTC\"))` (either leg will do — they share the time).",
+                word));
+    }
+    return rooted(handle);
+}
+
+template <auto enter, auto exit>
+Builder side(const Builder& self, Arguments& arguments) {
+    const auto entering = arguments.take<Shared<AnySignal>>();
+    const auto leaving = arguments.take<std::optional<Shared<AnySignal>>>();
+    Builder changed = self;
+    changed.rules.*enter = named(*entering, "signal");
+    changed.rules.*exit = leaving ? named(**leaving, "signal") : constant_signal(false);
+    return changed;
+}
+template <auto place>
+Builder source(const Builder& self, Arguments& arguments) {
+    Builder changed = self;
+    changed.rules.*place = named(*arguments.take<Shared<AnySource>>(), "source");
+    return changed;
+}
+Builder rebalance_on(const Builder& self, Arguments& arguments) {
+    Builder changed = self;
+    changed.rebalance = named(*arguments.take<Shared<AnySignal>>(), "signal");
+    return changed;
+}
+
+std::string write(const Builder& self) {
+    return fill("PairsStrategy(left='{}', right='{}')", self.left.str(), self.right.str());
+}
+
+}  // namespace
+
+std::unique_ptr<Strategy> PairsBuilder::build(double equity) const {
+    const Joint<Book> book = book_over(equity);
+    return std::make_unique<Pairs>(Scope{left, book}, Scope{right, book}, rules, rebalance);
+}
+
+template <>
+const ClassRow& class_row<PairsBuilder>() {
+    constexpr auto long_side = side<&PairsRules::long_enter, &PairsRules::long_exit>;
+    constexpr auto long_stop = source<&PairsRules::long_stop>, long_target = source<&PairsRules::long_target>;
+    static const ClassRow row = {
+        .name = "PairsStrategy",
+        .doc =
+            "A strategy of the spread between two symbols, `close(left) - close(right)`.\n\n"
+            "    spread = close(pick(\"BTC\")) - close(pick(\"ETH\"))\n"
+            "    pair = PairsStrategy(\"BTC\", \"ETH\").long_spread_on(zscore(spread, 50) < -2, zscore(spread, 50) > 0)\n"
+            "    report = pair.run(PaperWallet(10_000.0), snapshots)\n\n"
+            "A long spread is long the left symbol and short the right one, a short spread the other way round; each leg is\n"
+            "for half the size. An entry on one side turns the other round, and an exit closes both legs.\n\n"
+            "Every signal and indicator must name the series that it reads, with `pick()`. A strategy never changes: each\n"
+            "method gives a new one, and every run begins anew.",
+        .constructor = constructor<"left, right", make>(),
+        .methods =
+            {method<"long_spread_on", "enter, exit=None", long_side>(
+                 "Hold the long spread from where `enter` is true until `exit` is."),
+             method<"on", "enter, exit=None", long_side>("The same as `long_spread_on`."),
+             method<"short_spread_on", "enter, exit=None",
+                    side<&PairsRules::short_enter, &PairsRules::short_exit>>(
+                 "Hold the short spread from where `enter` is true until `exit` is."),
+             method<"long_spread_stop_loss", "level", long_stop>(
+                 "Close a long spread that falls to this level. Levels are values of the spread, not prices."),
+             method<"spread_stop_loss", "level", long_stop>("The same as `long_spread_stop_loss`."),
+             method<"long_spread_take_profit", "level", long_target>(
+                 "Close a long spread that rises to this level."),
+             method<"spread_take_profit", "level", long_target>("The same as `long_spread_take_profit`."),
+             method<"short_spread_stop_loss", "level", source<&PairsRules::short_stop>>(
+                 "Close a short spread that rises to this level."),
+             method<"short_spread_take_profit", "level", source<&PairsRules::short_target>>(
+                 "Close a short spread that falls to this level."),
+             method<"position_sizing", "source", source<&PairsRules::sizing>>(
+                 "The share of the account that both legs are for together: 1 unless this is given. On a bar where\n"
+                 "`source` has no value the strategy leaves everything as it is."),
+             method<"rebalance_on", "signal", rebalance_on>(
+                 "Bring both legs back to their size on the bars where `signal` is true, such as `every(20)`."),
+             run_method<Builder>()},
+        .slots = {repr<write>()},
+    };
+    return row;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,41 @@
+// Runs a strategy from Python: the one road of all builders.
+#pragma once
+
+#include <functional>
+
+#include "backtest/drive.h"
+#include "python/src/feed/input.h"
+#include "python/src/toolkit/classes.h"
+
+namespace torvex::python {
+
+// Makes a strategy for an account that opens with this equity.
+using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
+
+// Drives the strategy over the bars on a Python wallet, and gives the RunReport. The bars are read first: whatever is wrong
+// with them is told before anything else.
+//
+// What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the run until the
+// call ends, in whichever way.
+Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
+
+// What the documentation of every `run` ends with.
+extern const std::string what_a_run_leaves;
+
+// The method `run` of a builder whose strategy takes snapshots.
+template <class Builder>
+Ref run_over_snapshots(const Builder& builder, Arguments& arguments) {
+    PyObject* wallet = arguments.take_object();
+    const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
+    SnapshotSource bars(snapshots);
+    return run(wallet, bars, [&](double equity) { return builder.build(equity); });
+}
+template <class Builder>
+PyMethodDef run_method() {
+    return method<"run", "wallet, snapshots", run_over_snapshots<Builder>>(
+        "Trade over bars of several symbols, and return the `RunReport`.\n\n"
+        "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms." +
+        what_a_run_leaves);
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,22 @@
+// Ready-made strategies of one symbol. They read no other symbol's bars, put the whole account into a position, and their
+// books open at 1. A period of 0 is refused.
+#pragma once
+
+#include "strategies/single_asset.h"
+
+namespace torvex {
+
+SingleAsset buy_and_hold(Symbol symbol);
+
+// Long from the bar on which the fast average of the closes rises above the slow one, short from where it falls below.
+Result<SingleAsset> ma_crossover(Symbol symbol, std::uint64_t fast, std::uint64_t slow);
+
+// Long from where the RSI falls below one level until it rises above the other.
+Result<SingleAsset> rsi_reversal(Symbol symbol, std::uint64_t period, double oversold, double exit_level);
+
+// Long above a channel and short below it: the extremes of the bars before, or bands around an average.
+Result<SingleAsset> donchian_breakout(Symbol symbol, std::uint64_t period);
+Result<SingleAsset> keltner_breakout(Symbol symbol, std::uint64_t ema_period, std::uint64_t atr_period,
+                                     double multiplier);
+
+}  // namespace torvex

@@ -1,0 +1,70 @@
+#include "strategies/shadow_run.h"
+
+#include <limits>
+
+#include "backtest/drive.h"
+
+namespace torvex {
+
+ShadowRun::ShadowRun(const Strategy& strategy, Symbol symbol)
+    : strategy_(strategy.clone()), symbol_(std::move(symbol)) {
+    account_.set_retention(0);  // nobody asks for its orders
+}
+ShadowRun::ShadowRun(const ShadowRun& other)
+    : strategy_(other.strategy_->clone()),
+      symbol_(other.symbol_),
+      account_(other.account_),
+      equity_(other.equity_),
+      last_return_(other.last_return_) {}
+
+// The same bar with a symbol on every entry.
+Snapshot ShadowRun::named(const Snapshot& bar) const {
+    const auto has_symbol = [](const Snapshot::Entry& entry) { return entry.symbol.has_value(); };
+    if (std::ranges::all_of(bar.entries(), has_symbol)) return bar;
+    Snapshot named;
+    for (const auto& [symbol, stream, atom] : bar.entries()) named.push(symbol.value_or(symbol_), stream, atom);
+    return named;
+}
+
+void ShadowRun::take(const Snapshot& given) {
+    const Snapshot bar = named(given);
+    for (const Order& fill : advance(account_, bar, symbol_bars_)) strategy_->on_fill(fill);
+    strategy_->update(bar);
+    if (strategy_->is_ready()) strategy_->trade(account_);
+
+    const double before = std::exchange(equity_, account_.equity());
+    const bool had_nothing = std::fabs(before) <= std::numeric_limits<double>::epsilon();
+    last_return_ = had_nothing ? 0.0 : (equity_ - before) / before;
+}
+
+void ShadowRun::clear() {
+    strategy_->reset();
+    account_.reset();
+    equity_ = opening_equity;
+}
+
+Json ShadowRun::save() const {
+    return Json::Object{
+        {"strategy", strategy_->save_state()}, {"wallet", account_.snapshot_state()}, {"prev_equity", equity_}};
+}
+Status ShadowRun::load(const Json& saved) {
+    if (!saved.object()) return refuse(fill("engine: expected a state object, got {}", saved.write()));
+    const auto load_part = [&](std::string_view place, std::string_view name, auto load) -> Status {
+        Status status = is_written(saved, name) ? load(saved[name]) : Status();
+        return status ? std::move(status) : within(std::string(place), std::move(status));
+    };
+    Status status =
+        load_part("strategy > ", "strategy", [&](const Json& state) { return strategy_->load_state(state); });
+    if (status) {
+        status =
+            load_part("wallet > ", "wallet", [&](const Json& state) { return account_.restore_state(state); });
+    }
+    if (status) {
+        status = load_part("prev_equity: ", "prev_equity", [&](const Json& state) {
+            return torvex::load(state, equity_, Reading::gappy_state);
+        });
+    }
+    return status;
+}
+
+}  // namespace torvex

@@ -1,0 +1,41 @@
+// The run of a strategy that is only watched, bar by bar, on a paper account of its own that trades for free.
+#pragma once
+
+#include "backtest/strategy.h"
+#include "snapshot/symbol_bars.h"
+#include "wallet/paper/paper_wallet.h"
+
+namespace torvex {
+
+class ShadowRun {
+public:
+    // What the account opens with, and the strategy's book should.
+    static constexpr double opening_equity = 1000.0;
+
+    // Bars without a symbol are taken for those of `symbol`. The run shares nothing with the strategy it is given.
+    ShadowRun(const Strategy& strategy, Symbol symbol);
+    ShadowRun(const ShadowRun& other);
+    ShadowRun(ShadowRun&&) = default;
+    ShadowRun& operator=(ShadowRun&&) = default;
+
+    void take(const Snapshot& bar);
+    double equity() const { return equity_; }
+    double last_return() const { return last_return_; }  // of the last bar
+
+    Shape shape() const { return strategy_->shape(); }
+
+    void clear();
+    Json save() const;
+    Status load(const Json& saved);  // what is not written stays as it is
+
+private:
+    Snapshot named(const Snapshot& bar) const;
+
+    std::unique_ptr<Strategy> strategy_;
+    Symbol symbol_;
+    PaperWallet account_{opening_equity};
+    SymbolBars symbol_bars_;
+    double equity_ = opening_equity, last_return_ = 0.0;
+};
+
+}  // namespace torvex
