@@ -22,15 +22,11 @@ std::vector<double> shares_of(std::ranges::input_range auto&& weights) {
 
 // What the children get of an order for which the account has traded so many units. Everyone gets what he asked for. What the
 // account has traded beyond that, or short of it, falls to those who then hold the symbol: who wanted to be out of it is out.
-// Only where the order was cut do those go short who asked for what it should have brought.
-Legs parts_of(const Clearing& clearing, const Flow& flow, double traded, bool is_cut) {
+Legs parts_of(const Clearing& clearing, const Flow& flow, double traded) {
     const auto held = [&](const Flow::Leg& leg) { return clearing.ledgers[leg.row].position(flow.symbol); };
     const auto target = [&](const Flow::Leg& leg) { return held(leg) + leg.delta; };
-    const auto brought = [&](const Flow::Leg& leg) { return leg.delta * flow.delta > 0.0 ? leg.delta : 0.0; };
-    const std::vector<double> by_target = shares_of(flow.legs | std::views::transform(target)),
-                              by_delta = shares_of(flow.legs | std::views::transform(brought));
-    const std::vector<double>& shares =
-        by_delta.empty() || (!is_cut && !by_target.empty()) ? by_target : by_delta;
+    std::vector<double> shares = shares_of(flow.legs | std::views::transform(target));
+    if (shares.empty()) shares = shares_of(flow.legs | std::views::transform(&Flow::Leg::delta));
     if (shares.empty()) return {};
 
     Legs parts = flow.legs;
@@ -42,6 +38,20 @@ Legs parts_of(const Clearing& clearing, const Flow& flow, double traded, bool is
         if (wanted > 0.0) part = std::fmax(part, -std::fmax(before, 0.0));
         if (wanted < 0.0) part = std::fmin(part, std::fmax(-before, 0.0));
     }
+    return parts;
+}
+
+// What the children can trade with each other: as much as the side with the smaller demand wants.
+Legs exchanged(const Flow& flow) {
+    double bought = 0.0, sold = 0.0;
+    for (const Flow::Leg& leg : flow.legs) {
+        bought += std::fmax(leg.delta, 0.0);
+        sold += std::fmax(-leg.delta, 0.0);
+    }
+    const double traded = std::fmin(bought, sold);
+    Legs parts = flow.legs;
+    for (Flow::Leg& part : parts)
+        part.delta *= traded > 0.0 ? traded / (part.delta > 0.0 ? bought : sold) : 0.0;
     return parts;
 }
 
@@ -134,7 +144,7 @@ std::vector<ChildOrder> Clearing::update(const Snapshot& bar) {
         const Candle* candle = bar.bar_of(symbol);
         const double price = candle && is_price(candle->open) ? candle->open : price_of(marks, symbol);
         const Order exchange{symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
-        for (ChildOrder& part : give(*this, parts_of(*this, flow, 0.0, false), exchange)) {
+        for (ChildOrder& part : give(*this, exchanged(flow), exchange)) {
             given.push_back(std::move(part));
         }
     }
@@ -150,7 +160,7 @@ std::vector<ChildOrder> Clearing::on_fill(const Order& fill) {
     const double traded = fill.signed_units();
     Legs parts;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
-        parts = parts_of(*this, *flow, traded, fill.requested_units > fill.units);
+        parts = parts_of(*this, *flow, traded);
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
         // An order that filled short in the meantime can have left the child with less than its trigger was for.
         const double held = std::fmax(toward(fill.side, -ledgers[*owner].position(symbol)), 0.0);
@@ -175,11 +185,10 @@ void Clearing::on_reject(const Rejection& rejection) {
 // Where the account refuses an order, the children still trade with each other as far as they can: an exit must not fail
 // because a sibling can't pay for more.
 void Clearing::turn_down(const Flow& flow, WalletError error) {
-    const Legs parts = parts_of(*this, flow, 0.0, true);
-    for (std::size_t i = 0; i < flow.legs.size(); ++i) {
-        const Flow::Leg& leg = flow.legs[i];
-        const double part = parts.empty() ? 0.0 : parts[i].delta;
-        if (is_flat(part) || !is_flat(part - leg.delta)) reject(leg.row, leg.id, flow.symbol, error);
+    const Legs parts = exchanged(flow);
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const auto& [row, delta, id] = flow.legs[i];
+        if (is_flat(delta) || !is_flat(parts[i].delta - delta)) reject(row, id, flow.symbol, error);
     }
     const auto moves = [](const Flow::Leg& part) { return !is_flat(part.delta); };
     if (std::ranges::any_of(parts, moves)) crossed[flow.symbol] = {flow.symbol, parts};

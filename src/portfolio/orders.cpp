@@ -34,7 +34,7 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
         }
     }
     for (auto& [symbol, net] : nets) {
-        // The new order replaces one that still waits for a bar, and takes along what siblings want of that.
+        // An order that still waits for a bar is replaced, but not what siblings have asked for with it.
         const Flow* replaced = clearing.waiting.find(symbol);
         if (!replaced || !replaced->stands) continue;
         for (const Flow::Leg& leg : replaced->legs) {
@@ -45,7 +45,7 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
 }
 
 // Whether the positions are to grow by more than half of what the account can still carry.
-bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable<Net>& nets) {
+bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
     double growth = 0.0, gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
     for (const auto& [symbol, net] : nets) {
         growth += net.growth() * price_of(clearing.marks, symbol);
@@ -55,21 +55,21 @@ bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable
     for (const auto& [symbol, units] : account.positions()) {
         gross += std::fabs(units) * price_of(clearing.marks, symbol);
     }
-    return growth > 0.5 * (ceiling * clearing.equity() - gross);
+    return growth > 0.5 * (ceiling * equity - gross);
 }
 
 // A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a child would get
 // on its own. But it also moves what siblings hold who ask for nothing, so beside those an order is for units. Only where money
 // is tight it can't be: units for which it does not quite suffice are refused, again and again.
-Submission send(const Clearing& clearing, Wallet& account, const Net& net, bool is_tight) {
+Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
     const Symbol& symbol = net.flow.symbol;
-    const double target = net.target(), equity = clearing.equity();
+    const double target = net.target();
     const double beside = is_flat(target - net.shares) ? 0.0 : target - net.shares;
     const bool has_shares = !is_flat(target) && !is_flat(net.shares) && equity > 0.0;
     if (!has_shares || (beside != 0.0 && !(is_tight && net.growth() > 0.0))) {
         return account.set_position({symbol, target});
     }
-    const double money = net.money + beside * price_of(clearing.marks, symbol) / account.deployment();
+    const double money = net.money + beside * price / account.deployment();
     return account.set(symbol, target > 0.0 ? Side::buy : Side::sell, Size::value_fraction(money / equity));
 }
 
@@ -92,21 +92,22 @@ void Clearing::submit_orders(Wallet& account) {
     if (nets.empty()) return;
     for (auto& asked : requests) asked.clear();
 
-    const bool is_tight = torvex::is_tight(*this, account, nets);
+    const double equity = this->equity();
+    const bool is_tight = torvex::is_tight(*this, account, nets, equity);
     std::vector<Net*> queue;  // as they were asked for
     for (auto& [symbol, net] : nets) queue.push_back(&net);
     std::ranges::sort(queue, {}, [](const Net* net) { return net->flow.legs.front().id; });
     for (Net* net : queue) {
         Flow& flow = net->flow;
+        if (const Flow* replaced = waiting.find(flow.symbol); replaced && replaced->stands) {
+            if (replaced->order) account.cancel(*replaced->order);
+            waiting.erase(flow.symbol);
+        }
         const auto moves = [](const Flow::Leg& leg) { return !is_flat(leg.delta); };
         if (is_flat(flow.delta) && std::ranges::any_of(flow.legs, moves)) {
-            const Flow* replaced = waiting.find(flow.symbol);
-            if (replaced && replaced->stands) {
-                account.cancel(*replaced->order);
-                waiting.erase(flow.symbol);
-            }
             crossed[flow.symbol] = std::move(flow);
-        } else if (const Submission order = send(*this, account, *net, is_tight)) {
+        } else if (const Submission order =
+                       send(account, *net, price_of(marks, flow.symbol), equity, is_tight)) {
             flow.order = *order;
             waiting[flow.symbol] = std::move(flow);
         } else {

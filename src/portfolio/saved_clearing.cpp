@@ -50,6 +50,12 @@ Status Clearing::load(const Json& saved) {
     if (!status) return status;
     if (!fits(read, ledgers.size()))
         return refuse(fill("the state is not one of these {} children", ledgers.size()));
+    // Older states keep what the children trade with each other among the orders.
+    read.waiting.erase_if([&](const Flow& flow) {
+        const bool is_crossed = !flow.order && is_flat(flow.delta);
+        if (is_crossed) read.crossed[flow.symbol] = flow;
+        return is_crossed;
+    });
     *this = std::move(read);
     return {};
 }

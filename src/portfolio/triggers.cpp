@@ -9,7 +9,8 @@ namespace {
 double expected(const Clearing& clearing, std::size_t row, const Symbol& symbol) {
     double units = clearing.ledgers[row].position(symbol);
     for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
-        if (const Flow* flow = flows->find(symbol); flow && flow->stands) units += flow->delta_of(row);
+        const Flow* flow = flows->find(symbol);
+        if (flow && flow->stands) units += flow->delta_of(row);
     }
     return units;
 }

@@ -1,6 +1,7 @@
 #include "portfolio/portfolio.h"
 
 #include "allocations.h"
+#include "strategies/basket.h"
 #include "strategies/multi_asset.h"
 #include "strategies/rules.h"
 #include "strategies/single_asset.h"
@@ -88,8 +89,8 @@ TEST(Portfolio, GivesAFillToTheOrderThatItCarries) {
 TEST(Portfolio, JudgesTheRequestsOfABarTogether) {
     const auto rules = [](const Scope& scope) {
         LegRules rules;
-        rules.enter_long = signal(scope.symbol == btc ? "10" : "010");
-        rules.exit_long = signal(scope.symbol == btc ? "010" : "0");
+        rules.enter_long = signal(scope.symbol == eth ? "10" : "010");
+        rules.exit_long = signal(scope.symbol == eth ? "010" : "0");
         return rules;
     };
     Children children;
@@ -97,7 +98,7 @@ TEST(Portfolio, JudgesTheRequestsOfABarTogether) {
     children.emplace_back("waits", std::make_unique<SingleAsset>(btc, SingleAssetRules(), Joint(Book(1000))));
     const std::vector<Snapshot> bars(4, quotes({{btc, 100}, {eth, 50}}));
     EXPECT_EQ(children_of({Joint(Book(2000)), children, {}}, bars, 2000),
-              "1: rotates buys 10 BTC at 100; 2: rotates sells 10 BTC at 100; 2: rotates buys 20 ETH at 50");
+              "1: rotates buys 20 ETH at 50; 2: rotates sells 20 ETH at 50; 2: rotates buys 10 BTC at 100");
 }
 
 // After the price has doubled, the child that holds has 2000 and must give 500 of that.
@@ -122,6 +123,21 @@ TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
     }
 }
 
+TEST(Portfolio, IsBroughtBackFromOutside) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b"}});
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200});
+    run(portfolio, std::span(bars).first(3), account);
+    const std::vector<Symbol> held_out{btc}, nothing;
+    for (const auto& [symbols, expected] :
+         {std::pair{&held_out, ""}, {&nothing, "0: a sells 2.5 BTC at 200"}}) {
+        portfolio.force_rebalance(symbols);
+        portfolio.trade(account);
+        portfolio.force_rebalance(nullptr);
+        EXPECT_EQ(told(*run(portfolio, std::span(bars).last(1), account).attribution), expected);
+    }
+}
+
 TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
     const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
                                               {.name = "b", .enter_long = "10", .stop = 90, .target = 140}});
@@ -130,13 +146,81 @@ TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
               "4: a sells 10 BTC at 135, take_profit");
 }
 
+// An order must neither trade what siblings hold, nor be refused again and again because the costs are not covered.
+TEST(Portfolio, BuysBesideWhatSiblingsHold) {
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 150});
+    const Child holds{.name = "a", .enter_long = "10"};
+    const auto told_of = [&](const Child& buyer) {
+        Portfolio portfolio = portfolio_of({holds, buyer});
+        PaperWallet account(2000);
+        account.set_costs_for(btc, {PercentageCommission{0.001}, {}, {}, {}});
+        return told(*run(portfolio, bars, account).attribution);
+    };
+    const std::string held = "1: a buys 10 BTC at 100 for 1; ";
+    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010", .size = 0.1}),
+              held + "3: b buys 1 BTC at 150 for 0.15");
+    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653332 BTC at 150 for 0.998");
+}
+
+// With hardly any room left the order is for a share of the account, which is worth fewer units than are held already once
+// the price has trebled.
+TEST(Portfolio, MakesNoSellerOfABuyer) {
+    const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
+                                              {.name = "b", .enter_long = "010", .size = 0.6},
+                                              {.name = "c", .enter_long = "10", .symbol = eth}});
+    const std::vector<Snapshot> bars{quotes({{btc, 100}, {eth, 100}}), quotes({{btc, 100}, {eth, 100}}),
+                                     quotes({{btc, 300}, {eth, 100}})};
+    EXPECT_EQ(children_of(portfolio, bars, 3000),
+              "1: a buys 10 BTC at 100; 1: c buys 10 ETH at 100; 2: a sells 1.111111 BTC at 300");
+}
+
+TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
+    const auto rules = [](const Scope&) {
+        BasketRules rules;
+        rules.long_stop = constant_source(90);
+        rules.size = constant_source(1);
+        return rules;
+    };
+    const auto basket = [&] {
+        return std::make_unique<Basket>(
+            Joint(Book(1000)), Basket::Setup{.rules = rules,
+                                             .selection = Selection::top_bottom(1, 0, Selection::everything()),
+                                             .rebalance = signal("10")});
+    };
+    Children children;
+    children.emplace_back("a", basket());
+    const std::vector<Snapshot> bars{quotes({{btc, 100}}), quotes({{btc, bar(100, 100, 80, 95)}})};
+    EXPECT_EQ(children_of({Joint(Book(1000)), children, {}}, bars, 1000),
+              "1: a buys 10 BTC at 100; 1: a sells 10 BTC at 90, stop");
+}
+
+TEST(Portfolio, TakesTheTriggersOfWhoIsOutAway) {
+    const Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .stop = 90},
+                      {.name = "b", .enter_long = "10"}});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 100, 100, 80}), 2000),
+              "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 3: a sells 10 BTC at 100");
+}
+
 // The symbol has no bar when its order should fill, and a sibling asks for it meanwhile.
 TEST(Portfolio, TakesWaitingRequestsAlong) {
-    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100});
+    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 100});
     bars[1] = quotes({{eth, 50}});
-    EXPECT_EQ(children_of(portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b", .enter_long = "010"}}),
-                          bars, 2000),
-              "2: b buys 10 BTC at 100; 2: a buys 10 BTC at 100");
+    for (const char* script : {"10", "110"}) {
+        Portfolio portfolio =
+            portfolio_of({{.name = "a", .enter_long = script}, {.name = "b", .enter_long = "010"}});
+        PaperWallet account(2000);
+        EXPECT_EQ(told(run(portfolio, bars, account)), "2: buy 20 BTC at 100, market 1") << script;
+    }
+
+    // Somebody withdraws the order before its bar: it must not come back with that of a sibling.
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b", .enter_long = "0010"}});
+    PaperWallet account(2000);
+    run(portfolio, std::span(bars).first(1), account);
+    account.flatten();
+    std::swap(bars[1], bars[2]);
+    EXPECT_EQ(told(run(portfolio, std::span(bars).last(3), account)), "2: buy 10 BTC at 100, market 1");
 }
 
 TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
@@ -161,6 +245,33 @@ TEST(Portfolio, IsWorthNothingAfterARuin) {
               "1: a buys 40 BTC at 100; 1: b buys 40 BTC at 100; "
               "2: a sells 40 BTC at 70; 2: b sells 40 BTC at 70");
     EXPECT_EQ(report.attribution->equity, (std::vector<double>{1000, 1000, 1000, 1000, 0, 0, 0, 0}));
+}
+
+// Older states know neither the order of the account nor that the children trade with each other beside it.
+TEST(Portfolio, ReadsOlderStates) {
+    const auto resumed = [](const char* legs, const char* delta) {
+        Portfolio portfolio = portfolio_of({{.name = "a"}, {.name = "b"}});
+        const std::string flow = fill(R"({"symbol":"BTC","legs":[{}],"market_delta":{}})", legs, delta);
+        const Json state = *parse_json(fill(R"({"inner":{"marks":{"BTC":90},"pending":{"BTC":{}}}})", flow));
+        EXPECT_TRUE(portfolio.load_state(state));
+        portfolio.on_fill(filled(btc, 3, 100));
+        portfolio.update(quotes({{btc, 100}}));
+        return told(*portfolio.take_attribution());
+    };
+    EXPECT_EQ(resumed("[0,2,5],[1,1,6]", "3"), "0: a buys 2 BTC at 100; 0: b buys 1 BTC at 100");
+    EXPECT_EQ(resumed("[0,2,5],[1,-2,6]", "0.0"),
+              "0: a buys 2 BTC at 100, crossed; 0: b sells 2 BTC at 100, crossed");
+}
+
+TEST(Portfolio, BeginsAnewAfterAReset) {
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "1", .stop = 50}, {.name = "b", .enter_short = "01"}});
+    const std::string fresh = portfolio.save_state().write();
+    PaperWallet account(2000);
+    run(portfolio, bars_of(btc, {100, 100, 100}), account);
+    ASSERT_NE(portfolio.save_state().write(), fresh);
+    portfolio.reset();
+    EXPECT_EQ(portfolio.save_state().write(), fresh);
 }
 
 TEST(Portfolio, KeepsItsStateSmall) {

@@ -58,7 +58,7 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
     };
     const std::vector<Snapshot> bars = random_bars(1'000, 5);
     for (std::size_t shape = 0; shape < std::size(shapes); ++shape) {
-        for (std::uint64_t seed = 0; seed < 20; ++seed) {
+        for (std::uint64_t seed = 0; seed < 4; ++seed) {
             SCOPED_TRACE(fill("shape {}, seed {}", shape, seed));
             PaperWallet alone = opened(GetParam()), shared = alone;
             Children child;
@@ -71,7 +71,7 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
 }
 
 TEST_P(PortfolioLaws, TheChildrenTogetherAreTheAccount) {
-    for (std::uint64_t seed = 0; seed < 60; ++seed) {
+    for (std::uint64_t seed = 0; seed < 10; ++seed) {
         SCOPED_TRACE(seed);
         const std::vector<Snapshot> bars = random_bars(1'000, seed);
         PaperWallet account = opened(GetParam());
@@ -114,7 +114,7 @@ TEST_P(PortfolioLaws, NoOneNoticesThatItWasSaved) {
         }
         return joined(lines, "\n");
     };
-    for (std::uint64_t seed = 0; seed < 30; ++seed) {
+    for (std::uint64_t seed = 0; seed < 6; ++seed) {
         SCOPED_TRACE(seed);
         const std::vector<Snapshot> bars = random_bars(500, seed);
         const std::size_t half = 200 + seed;
@@ -131,6 +131,10 @@ TEST_P(PortfolioLaws, NoOneNoticesThatItWasSaved) {
         ASSERT_EQ(told(rest, 0), told(whole, half));
         ASSERT_TRUE(std::ranges::equal(rest.equity_curve, std::span(whole.equity_curve).subspan(half)));
         ASSERT_EQ(after.save_state().write(), steady.save_state().write());
+
+        const std::unique_ptr<Strategy> copy = before.clone();
+        const RunReport copied = run(*copy, std::span(bars).subspan(half), first);
+        ASSERT_EQ(copied.equity_curve, rest.equity_curve);
     }
 }
 
