@@ -42,6 +42,7 @@ constexpr RegisteredClass kClasses[] = {
     row<SingleAssetBuilder>(),
     row<PairsBuilder>(),
     row<MultiAssetBuilder>(),
+    row<PortfolioBuilder>(),
     row<BasketBuilder>(),
     row<Selection>(),
     row<RunReport>(),

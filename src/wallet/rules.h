@@ -24,6 +24,13 @@ struct Means {
 // share out.
 double units_of(const Size& size, double price, const Means& means);
 
+// When an order fills among others: what brings cash in goes before what spends it, and otherwise the older order.
+struct Turn {
+    bool buys;
+    OrderId id;
+    auto operator<=>(const Turn&) const = default;
+};
+
 // How much exposure an account may carry, as a multiple of its equity. One that may not carry more than it owns can't
 // borrow: its cash must cover what it buys.
 struct Ceiling {

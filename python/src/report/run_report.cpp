@@ -119,7 +119,9 @@ const ClassRow& class_row<RunReport>() {
                        property<&RunReport::fills>("fills",
                                                    "Every `Fill`, in order, as a new list on every read."),
                        property<&RunReport::attribution>(
-                           "attribution", "The `Attribution` of a portfolio's run to its children, else None."),
+                           "attribution",
+                           "The `Attribution` of a portfolio's run to its children, else None. Carry and interest are\n"
+                           "the account's alone: they are not split among the children."),
                        property<&RunReport::rejections>("rejections", "The `Rejected` orders, in order."),
                        property<&RunReport::initial_equity>("initial_equity",
                                                             "The account's equity before the first bar."),

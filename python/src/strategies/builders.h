@@ -2,7 +2,9 @@
 // run a new strategy out of copies of the rules.
 #pragma once
 
+#include "portfolio/rebalancing.h"
 #include "python/src/strategies/factories.h"
+#include "python/src/strategies/run.h"
 #include "python/src/toolkit/classes.h"
 #include "strategies/basket.h"
 #include "strategies/multi_asset.h"
@@ -47,6 +49,19 @@ struct BasketBuilder : Basket::Setup {
     std::unique_ptr<Strategy> build(double equity) const;
 };
 
+struct PortfolioBuilder {
+    struct Child {
+        std::string name;
+        BuildStrategy build;
+    };
+    std::vector<Child> children{};
+    std::optional<std::vector<double>> weights{};  // none: all have the same
+    Signal rebalance = constant_signal(false);
+    ScaleDown scale_down = proportional;
+
+    std::unique_ptr<Strategy> build(double equity) const;
+};
+
 template <>
 const ClassRow& class_row<SingleAssetBuilder>();
 template <>
@@ -55,6 +70,8 @@ template <>
 const ClassRow& class_row<MultiAssetBuilder>();
 template <>
 const ClassRow& class_row<BasketBuilder>();
+template <>
+const ClassRow& class_row<PortfolioBuilder>();
 template <>
 const ClassRow& class_row<Selection>();
 

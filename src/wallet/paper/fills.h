@@ -16,13 +16,6 @@ struct Execution {
     double beside = 0.0;  // the part of the target that the order must leave as it is
 };
 
-// When an order fills among others: what brings cash in goes before what spends it, and otherwise the older order.
-struct Turn {
-    bool buys;
-    OrderId id;
-    auto operator<=>(const Turn&) const = default;
-};
-
 // The rest of the book for an order. It counts only where the position grows, and is not added up elsewhere.
 OtherPositions rest_beside(const Account& account, const Execution& order, Mark mark);
 

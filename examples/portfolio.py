@@ -1,0 +1,37 @@
+"""A portfolio: three strategies share one account, and every quarter its capital is split evenly again.
+
+The prices are made up (make_markets.py draws them), so the figures tell nothing of any market.
+"""
+
+import pathlib
+
+import pandas
+from torvex import Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
+from torvex import close, ema, every, pick, value, zscore
+
+closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date")
+days = [{good: Candle(*[price] * 4, 0) for good, price in row.items()} for row in closes.to_dict("records")]
+
+
+def rises(good):
+    return ema(close(pick(good)), 10) > ema(close(pick(good)), 40)
+
+
+trends = MultiAssetStrategy().long_on(rises, lambda good: ~rises(good)).position_sizing(lambda good: value(0.2))
+distance = zscore(close(pick("coffee")) - close(pick("tea")), 30)
+portfolio = (
+    Portfolio()
+    .add("tea", Strategy("tea").long_on(rises("tea"), ~rises("tea")))
+    .add("spread", PairsStrategy("coffee", "tea").on(distance < -1.5, distance > 0))
+    .add("trends", trends)
+    .rebalance_on(every(63))
+)
+report = portfolio.run(PaperWallet(9_000.0), days)
+
+children = report.attribution
+print("strategy  trades      worth")
+for index, name in enumerate(children.names):
+    trades = sum(fill.child == index for fill in children.fills)
+    print(f"{name:8} {trades:7} {children.child_equity(index)[-1]:10,.0f}")
+print(f"\n9,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")
+print(f"Their {len(children.fills)} trades took {len(report.fills)} orders on the account.")

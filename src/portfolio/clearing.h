@@ -1,0 +1,110 @@
+// Where the children of a portfolio meet. Each trades on a ledger of its own. What they ask for on one bar becomes one order
+// for each symbol, and what the account makes of it is shared out among the ledgers, which together always hold what the
+// account does. What the children buy from each other never reaches the account: it changes hands at the next open, free of
+// commission.
+#pragma once
+
+#include "portfolio/flow.h"
+#include "portfolio/rebalancing.h"
+#include "wallet/wallet.h"
+
+namespace torvex {
+
+// What a child asks for: to hold a size on a side. The last three are reckoned once all have asked.
+struct Request {
+    Side side;
+    Size size;
+    OrderId id;
+    double most = std::numeric_limits<double>::infinity();  // of what it holds, after a rebalance
+    double target = 0.0;                                    // the signed units that it comes to
+    double money = 0.0;  // what goes into them of the child's own, where it wants a share of that
+
+    void cut_to(double units);
+};
+
+// The prices at which a child wants to be out of a symbol.
+struct Triggers {
+    std::optional<double> stop{}, take_profit{};
+
+    std::optional<double> of(OrderKind kind) const;
+
+    // Drops what the other side would have set off at a price already, when a position has turned round.
+    void keep_for_new_side(bool is_long, double price);
+
+    static constexpr const char* name = "struct ProtectiveIntent";
+    static constexpr auto fields() {
+        return std::tuple{state("stop", &Triggers::stop), state("take_profit", &Triggers::take_profit)};
+    }
+};
+
+// A fill or a refusal, for one child.
+struct ChildOrder {
+    std::uint64_t row;
+    Order order;
+};
+struct ChildRejection {
+    std::uint64_t row;
+    Rejection rejection;
+};
+
+struct Clearing {
+    using Owners = SymbolTable<std::uint64_t>;  // the rows of children
+
+    std::vector<Ledger> ledgers;  // one for each child, as the next two
+    std::vector<SymbolTable<Triggers>> triggers;
+    std::vector<SymbolTable<Request>> requests;  // of this bar
+    Marks marks;
+    OrderId next_id;
+    SymbolTable<Flow> waiting;               // for the account
+    SymbolTable<Flow> crossed;               // for the next open
+    Owners stop_owners, take_profit_owners;  // whose triggers rest on the account
+    std::vector<ChildRejection> rejections;  // to be handed over
+
+    std::vector<double> opening_cash;
+    SymbolBars symbol_bars;       // kept from bar to bar
+    std::vector<Symbol> guarded;  // likewise
+
+    explicit Clearing(std::vector<double> opening_cash);
+
+    double equity() const;  // of all children together
+
+    // --- what the children ask for on a bar: requests.cpp ---
+    Submission ask(std::size_t row, const Symbol& symbol, Side side, Size size);
+    Submission protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price);
+    Submission reject(std::size_t row, OrderId id, const Symbol& symbol, WalletError error);
+
+    // Makes a position smaller, unless the child asks for less of it anyway.
+    void scale_down(std::size_t row, const Units& most);
+
+    // The requests of a child as positions that its ledger can carry.
+    void settle_requests(std::size_t row, const Wallet& account);
+
+    // --- what the account is asked for: orders.cpp, triggers.cpp ---
+    void submit_orders(Wallet& account);
+    void submit_triggers(Wallet& account);
+
+    // --- what comes back: fills.cpp ---
+    std::vector<ChildOrder> on_fill(const Order& fill);
+    void on_reject(const Rejection& rejection);
+    void turn_down(const Flow& flow, WalletError error);
+
+    // Takes the prices of a bar, and gives what the children trade with each other at its open.
+    std::vector<ChildOrder> update(const Snapshot& bar);
+
+    // --- as a part of the portfolio: saved_clearing.cpp ---
+    void clear() { *this = Clearing(opening_cash); }
+    Json save() const;
+    Status load(const Json& saved);  // a refused state changes nothing
+    static constexpr auto saved_fields() {
+        return std::tuple{state("ledgers", &Clearing::ledgers),
+                          state("marks", &Clearing::marks),
+                          state("next_pf_id", &Clearing::next_id),
+                          state("pending", &Clearing::waiting),
+                          state("protective", &Clearing::triggers),
+                          state("protective_owner", &Clearing::stop_owners),
+                          state("crossed", &Clearing::crossed),
+                          state("take_profit_owner", &Clearing::take_profit_owners)};
+    }
+};
+
+}  // namespace torvex

@@ -1,0 +1,49 @@
+// What the children of a portfolio want of one symbol, gathered into one order.
+#pragma once
+
+#include "base/records.h"
+#include "wallet/order.h"
+
+namespace torvex {
+
+struct Flow {
+    struct Leg {
+        std::uint64_t row;  // of the child
+        double delta;       // the signed units that it asked to move
+        OrderId id;         // of its request
+
+        static constexpr const char* name = "struct Leg";
+        static constexpr auto fields() {
+            return std::tuple{state("idx", &Leg::row), state("delta", &Leg::delta), state("id", &Leg::id)};
+        }
+    };
+
+    Symbol symbol{""};
+    std::vector<Leg> legs{};
+    double delta = 0.0;              // of all legs together
+    std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
+    bool stands = true;              // until the next bar of its symbol
+
+    double delta_of(std::uint64_t row) const {
+        double units = 0.0;
+        for (const Leg& leg : legs) units += leg.row == row ? leg.delta : 0.0;
+        return units;
+    }
+
+    static constexpr const char* name = "struct PendingFlow";
+    static constexpr auto fields() {
+        return std::tuple{state("symbol", &Flow::symbol), state("legs", &Flow::legs),
+                          state("market_delta", &Flow::delta), added("order", &Flow::order),
+                          defaulted("stands", &Flow::stands)};
+    }
+};
+
+inline Json save(const Symbol& symbol) { return symbol.str(); }
+inline Status load(const Json& saved, Symbol& symbol, Reading = Reading::state) {
+    std::string text;
+    Status status = load(saved, text);
+    if (status) symbol = Symbol(text);
+    return status;
+}
+
+}  // namespace torvex

@@ -1,0 +1,41 @@
+#include "portfolio/ledger_wallet.h"
+
+namespace torvex {
+
+std::optional<double> LedgerWallet::price(const Symbol& symbol) const {
+    const double* price = clearing_.marks.find(symbol);
+    return price ? std::optional(*price) : std::nullopt;
+}
+
+std::vector<Units> LedgerWallet::positions() const {
+    std::vector<Units> positions;
+    for (const auto& [symbol, units] : ledger_.positions) positions.push_back({symbol, units});
+    return positions;
+}
+
+Submission LedgerWallet::set_position(const Units& target) {
+    return set(target.symbol, target.units < 0.0 ? Side::sell : Side::buy, Size::units(target.units));
+}
+
+Refusable LedgerWallet::cancel_protective(const Symbol& symbol) {
+    clearing_.triggers[row_].erase(symbol);
+    return {};
+}
+
+std::vector<Order> LedgerWallet::settle_position(const Symbol& symbol, double target) {
+    cancel_protective(symbol);
+    set_position({symbol, target});
+    return {};
+}
+
+std::vector<Order> LedgerWallet::flatten() {
+    for (const auto& [symbol, units] : ledger_.positions) settle_position(symbol, 0.0);
+    return {};
+}
+
+std::vector<Order> LedgerWallet::advance(std::span<const SymbolBar> bars) {
+    ensure(bars.empty(), "LedgerWallet::update: the driver should update the account wallet, not a handle.");
+    return {};
+}
+
+}  // namespace torvex

@@ -1,0 +1,119 @@
+#include <algorithm>
+
+#include "portfolio/clearing.h"
+
+namespace torvex {
+namespace {
+
+// What all children ask for in one symbol.
+struct Net {
+    Flow flow{};
+    double held = 0.0;                 // by the account, in signed units
+    double shares = 0.0, money = 0.0;  // the targets of those who want shares of their accounts
+
+    void add(const Flow::Leg& leg) {
+        flow.legs.push_back(leg);
+        flow.delta += leg.delta;
+    }
+    double target() const { return held + flow.delta; }
+    double growth() const { return std::fmax(std::fabs(target()) - std::fabs(held), 0.0); }
+};
+
+SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
+    SymbolTable<Net> nets;
+    for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
+        for (const auto& [symbol, request] : clearing.requests[row]) {
+            Net& net = nets[symbol];
+            const double delta = request.target - clearing.ledgers[row].position(symbol);
+            net.held = account.position(symbol).units;
+            net.flow.symbol = symbol;
+            net.add({row, delta, request.id});
+            if (!request.size.is_share_of_account()) continue;
+            net.shares += request.target;
+            net.money += request.money;
+        }
+    }
+    for (auto& [symbol, net] : nets) {
+        // An order that still waits for a bar is replaced, but not what siblings have asked for with it.
+        const Flow* replaced = clearing.waiting.find(symbol);
+        if (!replaced || !replaced->stands) continue;
+        for (const Flow::Leg& leg : replaced->legs) {
+            if (std::ranges::find(net.flow.legs, leg.row, &Flow::Leg::row) == net.flow.legs.end()) net.add(leg);
+        }
+    }
+    return nets;
+}
+
+// Whether the positions are to grow by more than half of what the account can still carry.
+bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
+    double growth = 0.0, gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
+    for (const auto& [symbol, net] : nets) {
+        growth += net.growth() * price_of(clearing.marks, symbol);
+        ceiling = std::fmin(ceiling, account.leverage(symbol).value_or(1.0));
+    }
+    if (growth == 0.0) return false;
+    for (const auto& [symbol, units] : account.positions()) {
+        gross += std::fabs(units) * price_of(clearing.marks, symbol);
+    }
+    return growth > 0.5 * (ceiling * equity - gross);
+}
+
+// A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a child would get
+// on its own. But it also moves what siblings hold who ask for nothing, so beside those an order is for units. Only where money
+// is tight it can't be: units for which it does not quite suffice are refused, again and again.
+Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
+    const Symbol& symbol = net.flow.symbol;
+    const double target = net.target();
+    const double beside = is_flat(target - net.shares) ? 0.0 : target - net.shares;
+    const bool has_shares = !is_flat(target) && !is_flat(net.shares) && equity > 0.0;
+    if (!has_shares || (beside != 0.0 && !(is_tight && net.growth() > 0.0))) {
+        return account.set_position({symbol, target});
+    }
+    const double money = net.money + beside * price / account.deployment();
+    return account.set(symbol, target > 0.0 ? Side::buy : Side::sell, Size::value_fraction(money / equity));
+}
+
+}  // namespace
+
+Clearing::Clearing(std::vector<double> cash)
+    : triggers(cash.size()), requests(cash.size()), opening_cash(std::move(cash)) {
+    for (const double own : opening_cash) ledgers.push_back({own});
+}
+
+double Clearing::equity() const {
+    double equity = 0.0;
+    for (const Ledger& ledger : ledgers) equity += ledger.equity(marks);
+    return equity;
+}
+
+void Clearing::submit_orders(Wallet& account) {
+    for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account);
+    SymbolTable<Net> nets = netted(*this, account);
+    if (nets.empty()) return;
+    for (auto& asked : requests) asked.clear();
+
+    const double equity = this->equity();
+    const bool is_tight = torvex::is_tight(*this, account, nets, equity);
+    std::vector<Net*> queue;  // as they were asked for
+    for (auto& [symbol, net] : nets) queue.push_back(&net);
+    std::ranges::sort(queue, {}, [](const Net* net) { return net->flow.legs.front().id; });
+    for (Net* net : queue) {
+        Flow& flow = net->flow;
+        if (const Flow* replaced = waiting.find(flow.symbol); replaced && replaced->stands) {
+            if (replaced->order) account.cancel(*replaced->order);
+            waiting.erase(flow.symbol);
+        }
+        const auto moves = [](const Flow::Leg& leg) { return !is_flat(leg.delta); };
+        if (is_flat(flow.delta) && std::ranges::any_of(flow.legs, moves)) {
+            crossed[flow.symbol] = std::move(flow);
+        } else if (const Submission order =
+                       send(account, *net, price_of(marks, flow.symbol), equity, is_tight)) {
+            flow.order = *order;
+            waiting[flow.symbol] = std::move(flow);
+        } else {
+            turn_down(flow, order.error());
+        }
+    }
+}
+
+}  // namespace torvex

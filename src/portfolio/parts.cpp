@@ -1,0 +1,67 @@
+#include "portfolio/parts.h"
+
+namespace torvex {
+namespace {
+
+// The states of a list that has so many items.
+Result<const Json::List*> states(std::string_view key, const Json& saved, std::size_t count,
+                                 std::string_view items) {
+    const Json::List* list = saved.list();
+    if (!list) return refuse(fill("{}: expected an array, got {}", key, saved.write()));
+    if (list->size() == count) return list;
+    return refuse(fill("{}: state has {}{}, this document has {}", key, list->size(), items, count));
+}
+
+}  // namespace
+
+void Children::clear() {
+    for (PortfolioChild& child : *this) child.strategy->reset();
+}
+
+Json Children::save() const {
+    Json::List states;
+    for (const auto& [name, strategy] : *this) {
+        states.push_back(Json::Object{{"name", name}, {"state", strategy->save_state()}});
+    }
+    return states;
+}
+
+Status Children::load(const Json& saved) {
+    const Result<const Json::List*> states = torvex::states("children", saved, size(), " children");
+    if (!states) return std::unexpected(states.error());
+    for (std::size_t i = 0; i < size(); ++i) {
+        const auto& [name, strategy] = (*this)[i];
+        const Json& child = (**states)[i];
+        const std::string* saved_name = child["name"].text();
+        if (!saved_name || *saved_name != name) {
+            return refuse(
+                fill("children[{}]: state is for child `{}` but this document has `{}` at that position", i,
+                     saved_name ? *saved_name : "", name));
+        }
+        if (Status status = strategy->load_state(child["state"]); !status) {
+            return within(fill("children[{}] `{}` > ", i, name), std::move(status));
+        }
+    }
+    return {};
+}
+
+void Shares::join_run(RunCells& cells) {
+    for (Source& share : *this) share.join_run(cells);
+}
+void Shares::clear() {
+    for (Source& share : *this) share.clear();
+}
+Json Shares::save() const { return save_items(*this); }
+
+Status Shares::load(const Json& saved) {
+    const Result<const Json::List*> states = torvex::states("share_indicators", saved, size(), "");
+    if (!states) return std::unexpected(states.error());
+    for (std::size_t i = 0; i < size(); ++i) {
+        if (Status status = (*this)[i].load((**states)[i]); !status) {
+            return within(fill("share_indicators[{}] > ", i), std::move(status));
+        }
+    }
+    return {};
+}
+
+}  // namespace torvex

@@ -1,0 +1,34 @@
+// The lists that a portfolio is made of. Each saves its items one by one, and loads them only into as many of the same.
+#pragma once
+
+#include "backtest/strategy.h"
+#include "strategies/leg.h"
+
+namespace torvex {
+
+struct PortfolioChild {
+    std::string name;
+    std::unique_ptr<Strategy> strategy;
+
+    PortfolioChild(std::string name, std::unique_ptr<Strategy> strategy)
+        : name(std::move(name)), strategy(std::move(strategy)) {}
+    PortfolioChild(const PortfolioChild& other) : PortfolioChild(other.name, other.strategy->clone()) {}
+    PortfolioChild(PortfolioChild&&) = default;
+    PortfolioChild& operator=(PortfolioChild&&) = default;
+};
+
+struct Children : std::vector<PortfolioChild> {
+    void clear();
+    Json save() const;
+    Status load(const Json& saved);
+};
+
+// Weights that move with the bars.
+struct Shares : std::vector<Source> {
+    void join_run(RunCells& cells);
+    void clear();
+    Json save() const;
+    Status load(const Json& saved);
+};
+
+}  // namespace torvex

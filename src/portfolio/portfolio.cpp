@@ -1,0 +1,128 @@
+#include "portfolio/portfolio.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "portfolio/ledger_wallet.h"
+
+namespace torvex {
+namespace {
+
+// Equal weights where none are given.
+std::vector<double> weights_for(const Children& children, std::vector<double> weights) {
+    ensure(!children.empty(), "a portfolio needs at least one child");
+    if (weights.empty()) weights.assign(children.size(), 1.0);
+    ensure(weights.size() == children.size(), "a portfolio needs a weight for each child");
+    return weights;
+}
+
+}  // namespace
+
+Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
+    : children_(std::move(children)),
+      weights_(weights_for(children_, std::move(setup.weights))),
+      clearing_(split(book->equity(), weights_)),
+      shares_(std::move(setup.shares)),
+      rebalance_(std::move(setup.rebalance)),
+      scale_down_(setup.scale_down),
+      book_(std::move(book)),
+      warm_up_(rebalance_->readiness().stable_bars()) {
+    ensure(shares_.empty() || shares_.size() == children_.size(), "a portfolio needs a share for each child");
+    for (const Source& share : shares_) warm_up_ = std::max(warm_up_, share->readiness().stable_bars());
+    for (const PortfolioChild& child : children_) attribution_.names.push_back(child.name);
+}
+
+void Portfolio::update(const Snapshot& bar) {
+    deliver(clearing_.update(bar), true);
+    for (PortfolioChild& child : children_) child.strategy->update(bar);
+    double whole = 0.0;
+    for (std::size_t row = 0; row < children_.size(); ++row) {
+        whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
+    }
+    book_->mark_equity(whole);
+    for (Source& share : shares_) share->update(bar);
+    rebalance_->update(bar);
+    bars_seen_.count = saturating_add(bars_seen_.count, 1);
+}
+
+bool Portfolio::is_ready() const {
+    const auto is_ready = [](const PortfolioChild& child) { return child.strategy->is_ready(); };
+    return bars_seen_.count >= warm_up_ && std::ranges::all_of(children_, is_ready);
+}
+
+void Portfolio::trade(Wallet& account) {
+    for (std::size_t row = 0; row < children_.size(); ++row) {
+        LedgerWallet ledger(clearing_, row, account);
+        children_[row].strategy->trade(ledger);
+    }
+    const bool is_due = holds(rebalance_);
+    if (is_due || forced_.is_set()) rebalance(is_due);
+    clearing_.submit_orders(account);
+    clearing_.submit_triggers(account);
+    deliver_rejections();
+}
+
+std::vector<double> Portfolio::weights() const {
+    std::vector<double> weights;
+    for (const Source& share : shares_) weights.push_back(std::fmax(share->value().value_or(0.0), 0.0));
+    const bool is_any = std::ranges::any_of(weights, [](double weight) { return weight > 0.0; });
+    return is_any ? weights : weights_;
+}
+
+void Portfolio::rebalance(bool is_due) {
+    const std::vector<double> weights = this->weights();
+    const double whole = std::accumulate(weights.begin(), weights.end(), 0.0);
+    if (!(whole > 0.0 && std::isfinite(whole))) return;
+    const std::vector<double> missing = move_cash(clearing_.ledgers, clearing_.marks, weights);
+    for (std::size_t row = 0; row < children_.size(); ++row) {
+        std::vector<Holding> held;
+        for (const auto& [symbol, units] : clearing_.ledgers[row].positions) {
+            const double price = price_of(clearing_.marks, symbol);
+            if (is_due || forced_.covers(symbol)) held.push_back({symbol, units, price});
+        }
+        for (const Units& most : scale_down_(held, missing[row])) clearing_.scale_down(row, most);
+    }
+}
+
+void Portfolio::deliver(const std::vector<ChildOrder>& orders, bool crossed) {
+    for (const auto& [row, order] : orders) {
+        attribution_.fills.push_back({row, attribution_.bars(), order, crossed});
+        children_[row].strategy->on_fill(order);
+    }
+}
+
+void Portfolio::deliver_rejections() {
+    for (const auto& [row, rejection] : std::exchange(clearing_.rejections, {})) {
+        children_[row].strategy->on_reject(rejection);
+    }
+}
+
+void Portfolio::on_fill(const Order& fill) { deliver(clearing_.on_fill(fill), false); }
+
+void Portfolio::on_reject(const Rejection& rejection) {
+    clearing_.on_reject(rejection);
+    deliver_rejections();
+}
+
+std::optional<Attribution> Portfolio::take_attribution() {
+    return std::exchange(attribution_, {attribution_.names, {}, {}});
+}
+
+void Portfolio::reset() {
+    StrategyOf::reset();
+    take_attribution();
+}
+
+Shape Portfolio::shape() const {
+    std::vector<Shape> shapes{rebalance_->shape()};
+    for (const Source& share : shares_) shapes.push_back(share->shape());
+    for (const PortfolioChild& child : children_) shapes.push_back(child.strategy->shape());
+    return Shape::over(shapes);
+}
+
+Status Portfolio::BarCount::load(const Json& saved) {
+    Status status = torvex::load(saved, count);
+    return status ? std::move(status) : within("bars_seen: ", std::move(status));
+}
+
+}  // namespace torvex

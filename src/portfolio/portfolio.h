@@ -1,0 +1,68 @@
+// Several strategies on one account. Each trades a part of the capital as if that were an account of its own (clearing.h). On
+// the bars of a gate the capital goes back to the weights; between them each child keeps what it earns.
+#pragma once
+
+#include "portfolio/clearing.h"
+#include "portfolio/parts.h"
+#include "strategies/book.h"
+#include "strategies/strategy_of.h"
+
+namespace torvex {
+
+class Portfolio final : public StrategyOf<Portfolio> {
+public:
+    struct Setup {
+        std::vector<double> weights{};  // none: all children have the same
+        Shares shares{};                // count instead of the weights while one of them is above 0
+        Signal rebalance = constant_signal(false);
+        ScaleDown scale_down = proportional;
+    };
+
+    // The book is told what the portfolio is worth. The shares may read it.
+    Portfolio(Joint<Book> book, Children children, Setup setup);
+
+    void update(const Snapshot& bar) override;
+    void trade(Wallet& account) override;
+    bool is_ready() const override;
+    void on_fill(const Order& fill) override;
+    void on_reject(const Rejection& rejection) override;
+    std::optional<Attribution> take_attribution() override;
+    void reset() override;
+    Shape shape() const override;
+
+    static constexpr std::string_view kind = "portfolio";
+    static constexpr auto fields() {
+        return std::tuple{part_as_built("inner", &Portfolio::clearing_),
+                          part_as_built("agg_book", &Portfolio::book_),
+                          bare_part("bars_seen", &Portfolio::bars_seen_),
+                          part_as_built("rebalance", &Portfolio::rebalance_),
+                          bare_part("share_indicators", &Portfolio::shares_),
+                          bare_part("children", &Portfolio::children_)};
+    }
+
+private:
+    struct BarCount {
+        std::uint64_t count = 0;
+
+        Json save() const { return count; }
+        Status load(const Json& saved);
+    };
+
+    std::vector<double> weights() const;
+    void rebalance(bool is_due);
+    void deliver(const std::vector<ChildOrder>& orders, bool crossed);
+    void deliver_rejections();
+
+    Children children_;
+    std::vector<double> weights_;
+    Clearing clearing_;
+    Shares shares_;
+    Signal rebalance_;
+    ScaleDown scale_down_;
+    Joint<Book> book_;
+    BarCount bars_seen_;
+    std::uint64_t warm_up_;
+    Attribution attribution_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,63 @@
+#include <algorithm>
+
+#include "portfolio/clearing.h"
+
+namespace torvex {
+namespace {
+
+// Whether a state has as many children as there are, and names no others.
+bool fits(const Clearing& state, std::size_t children) {
+    const auto is_child = [&](std::uint64_t row) { return row < children; };
+    const auto are_owned = [&](const Clearing::Owners& owners) {
+        return std::ranges::all_of(owners, [&](const auto& owned) { return is_child(owned.second); });
+    };
+    const auto is_known = [&](const auto& entry) {
+        const auto& [symbol, flow] = entry;
+        return flow.symbol == symbol && std::ranges::all_of(flow.legs, is_child, &Flow::Leg::row);
+    };
+    return state.ledgers.size() == children && state.triggers.size() == children &&
+           std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
+           are_owned(state.stop_owners) && are_owned(state.take_profit_owners);
+}
+
+}  // namespace
+
+Json Clearing::save() const {
+    Json::Object saved, owners;
+    (void)each_field(saved_fields(), [&](const auto& field) -> Status {
+        saved.emplace(field.name, torvex::save(this->*field.member));
+        return {};
+    });
+    for (const SymbolTable<Flow>* flows : {&waiting, &crossed}) {
+        for (const auto& [symbol, flow] : *flows) {
+            for (const Flow::Leg& leg : flow.legs) owners.emplace(std::to_string(leg.id.number), leg.row);
+        }
+    }
+    saved.emplace("owners", std::move(owners));
+    return saved;
+}
+
+Status Clearing::load(const Json& saved) {
+    if (!saved.object()) {
+        return refuse(fill("portfolio inner: expected a state object, got {}", saved.write()));
+    }
+    Clearing read = *this;
+    Status status = each_field(saved_fields(), [&](const auto& field) -> Status {
+        if (!is_written(saved, field.name)) return {};
+        Status status = torvex::load(saved[field.name], read.*field.member);
+        return status ? std::move(status) : within(fill("{}: ", field.name), std::move(status));
+    });
+    if (!status) return status;
+    if (!fits(read, ledgers.size()))
+        return refuse(fill("the state is not one of these {} children", ledgers.size()));
+    // Older states keep what the children trade with each other among the orders.
+    read.waiting.erase_if([&](const Flow& flow) {
+        const bool is_crossed = !flow.order && is_flat(flow.delta);
+        if (is_crossed) read.crossed[flow.symbol] = flow;
+        return is_crossed;
+    });
+    *this = std::move(read);
+    return {};
+}
+
+}  // namespace torvex

@@ -1,0 +1,93 @@
+#include <algorithm>
+
+#include "portfolio/clearing.h"
+
+namespace torvex {
+namespace {
+
+// What a child will hold of a symbol once its orders are filled.
+double expected(const Clearing& clearing, std::size_t row, const Symbol& symbol) {
+    double units = clearing.ledgers[row].position(symbol);
+    for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
+        const Flow* flow = flows->find(symbol);
+        if (flow && flow->stands) units += flow->delta_of(row);
+    }
+    return units;
+}
+
+struct Trigger {
+    std::size_t row;
+    double price;
+    Size size;
+};
+
+// The trigger of a kind that the price reaches first, among the children on the account's side.
+std::optional<Trigger> first_trigger(const Clearing& clearing, const Symbol& symbol, OrderKind kind) {
+    const std::size_t rows = clearing.ledgers.size();
+    double whole = 0.0;
+    for (std::size_t row = 0; row < rows; ++row) whole += expected(clearing, row, symbol);
+    const bool is_fallen_to = (whole > 0.0) == (kind == OrderKind::stop);
+
+    std::optional<Trigger> first;
+    for (std::size_t row = 0; row < rows; ++row) {
+        const Triggers* triggers = clearing.triggers[row].find(symbol);
+        const std::optional<double> price = triggers ? triggers->of(kind) : std::nullopt;
+        const double own = price ? expected(clearing, row, symbol) : 0.0;
+        if (!(own * whole > 0.0)) continue;
+        if (first && !(is_fallen_to ? *price > first->price : *price < first->price)) continue;
+        first = {row, *price, is_flat(whole - own) ? Size::position_fraction(1.0) : Size::units(own)};
+    }
+    return first;
+}
+
+}  // namespace
+
+std::optional<double> Triggers::of(OrderKind kind) const {
+    return kind == OrderKind::stop ? stop : take_profit;
+}
+
+void Triggers::keep_for_new_side(bool is_long, double price) {
+    if (stop && (is_long ? price <= *stop : price >= *stop)) stop.reset();
+    if (take_profit && (is_long ? price >= *take_profit : price <= *take_profit)) take_profit.reset();
+}
+
+Submission Clearing::protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price) {
+    const OrderId id = next_id.take();
+    if (!std::isfinite(price)) return reject(row, id, symbol, WalletError::non_finite_quantity);
+    Triggers& own = triggers[row][symbol];
+    (kind == OrderKind::stop ? own.stop : own.take_profit) = price;
+    return id;
+}
+
+void Clearing::submit_triggers(Wallet& account) {
+    guarded.clear();
+    const auto add = [&](const auto& table) {
+        for (const auto& entry : table) guarded.push_back(entry.first);
+    };
+    std::ranges::for_each(triggers, add);
+    add(stop_owners);
+    add(take_profit_owners);
+    std::ranges::sort(guarded);
+    guarded.erase(std::ranges::unique(guarded).begin(), guarded.end());
+
+    for (const Symbol& symbol : guarded) {
+        // The account has room for one of each kind.
+        const std::optional<Trigger> stop = first_trigger(*this, symbol, OrderKind::stop),
+                                     target = first_trigger(*this, symbol, OrderKind::take_profit);
+        if ((!stop && stop_owners.find(symbol)) || (!target && take_profit_owners.find(symbol))) {
+            account.cancel_protective(symbol);
+            stop_owners.erase(symbol);
+            take_profit_owners.erase(symbol);
+        }
+        if (stop) {
+            account.set_stop(symbol, stop->price, stop->size);
+            stop_owners[symbol] = stop->row;
+        }
+        if (target) {
+            account.set_take_profit(symbol, target->price, target->size);
+            take_profit_owners[symbol] = target->row;
+        }
+    }
+}
+
+}  // namespace torvex

@@ -1,0 +1,348 @@
+#include "portfolio/portfolio.h"
+
+#include "allocations.h"
+#include "strategies/basket.h"
+#include "strategies/multi_asset.h"
+#include "strategies/rules.h"
+#include "strategies/single_asset.h"
+
+namespace torvex {
+namespace {
+
+// What a child does on which bars (strategies/rules.h), with 1000 of its own.
+struct Child {
+    std::string_view name;
+    std::string_view enter_long = "0", exit_long = "0", enter_short = "0";
+    double size = 1.0;
+    std::string_view resize = "0";
+    std::optional<double> stop{}, target{};  // of a long
+    Symbol symbol = btc;
+};
+
+Portfolio portfolio_of(std::initializer_list<Child> members, Portfolio::Setup setup = {}) {
+    Children children;
+    for (const Child& child : members) {
+        SingleAssetRules rules;
+        rules.enter_long = signal(child.enter_long);
+        rules.exit_long = signal(child.exit_long);
+        rules.enter_short = signal(child.enter_short);
+        rules.rebalance = signal(child.resize);
+        rules.sizing = constant_source(child.size);
+        if (child.stop) rules.long_stop = constant_source(*child.stop);
+        if (child.target) rules.long_target = constant_source(*child.target);
+        children.emplace_back(std::string(child.name),
+                              std::make_unique<SingleAsset>(child.symbol, rules, Joint(Book(1000))));
+    }
+    return Portfolio(Joint(Book(1000.0 * members.size())), std::move(children), std::move(setup));
+}
+
+double rounded(double value) { return std::round(value * 1e6) / 1e6; }
+
+// "3: a sells 5 BTC at 100; 3: b buys 5 BTC at 100, crossed".
+std::string told(const Attribution& children) {
+    std::vector<std::string> lines;
+    for (const auto& [child, bar, order, crossed] : children.fills) {
+        std::string line = fill("{}: {} {} {} {} at {}", bar, children.names[child],
+                                order.side == Side::buy ? "buys" : "sells", rounded(order.units),
+                                order.symbol.str(), rounded(order.price));
+        if (order.commission > 0) line += fill(" for {}", rounded(order.commission));
+        if (order.kind != OrderKind::market) line += fill(", {}", text(order.kind));
+        lines.push_back(crossed ? line + ", crossed" : line);
+    }
+    return joined(lines, "; ");
+}
+std::string children_of(Portfolio portfolio, std::span<const Snapshot> bars, double funds) {
+    PaperWallet account(funds);
+    return told(*run(portfolio, bars, account).attribution);
+}
+
+TEST(Portfolio, SharesOneOrderOutAndLetsTheChildrenTradeTheRest) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "010"},
+                                        {.name = "b", .enter_long = "010", .exit_long = "0010"},
+                                        {.name = "c", .enter_short = "0010", .size = 0.5}});
+    PaperWallet account(3000);
+    account.set_costs_for(btc, {FixedCommission{3}, {}, {}, {}});
+    const RunReport report = run(portfolio, bars_of(btc, {100, 100, 100, 100}), account);
+    EXPECT_EQ(told(report), "1: buy 10 BTC at 100, market 0; 3: sell 15 BTC at 100, market 1");
+    EXPECT_EQ(told(*report.attribution),
+              "1: a buys 10 BTC at 100 for 3; "
+              "2: a sells 10 BTC at 100, crossed; 2: b buys 10 BTC at 100, crossed; "
+              "3: b sells 10 BTC at 100 for 2; 3: c sells 5 BTC at 100 for 1");
+}
+
+TEST(Portfolio, GivesAFillToTheOrderThatItCarries) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .resize = "0001"}, {.name = "b"}});
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200});
+    run(portfolio, bars, account);
+    portfolio.on_reject({OrderId{99}, btc, WalletError::venue_failure, OrderKind::stop});
+    const auto inner = [&](std::string_view key) { return portfolio.save_state()["inner"][key].write(); };
+    EXPECT_TRUE(inner("pending").contains("BTC")) << "what is refused is another order";
+
+    // Somebody closes the account before the order of the last bar fills.
+    for (const Order& fill : account.flatten()) portfolio.on_fill(fill);
+    EXPECT_EQ(inner("ledgers"), R"([{"cash":2000.0,"positions":{}},{"cash":1000.0,"positions":{}}])");
+    EXPECT_EQ(inner("pending"), "{}");
+    EXPECT_EQ(inner("owners"), "{}");
+}
+
+TEST(Portfolio, JudgesTheRequestsOfABarTogether) {
+    const auto rules = [](const Scope& scope) {
+        LegRules rules;
+        rules.enter_long = signal(scope.symbol == eth ? "10" : "010");
+        rules.exit_long = signal(scope.symbol == eth ? "010" : "0");
+        return rules;
+    };
+    Children children;
+    children.emplace_back("rotates", std::make_unique<MultiAsset>(Joint(Book(1000)), rules));
+    children.emplace_back("waits", std::make_unique<SingleAsset>(btc, SingleAssetRules(), Joint(Book(1000))));
+    const std::vector<Snapshot> bars(4, quotes({{btc, 100}, {eth, 50}}));
+    EXPECT_EQ(children_of({Joint(Book(2000)), children, {}}, bars, 2000),
+              "1: rotates buys 20 ETH at 50; 2: rotates sells 20 ETH at 50; 2: rotates buys 10 BTC at 100");
+}
+
+// After the price has doubled, the child that holds has 2000 and must give 500 of that.
+TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200, 200, 200});
+    const std::tuple<const char*, Child, std::string> cases[] = {
+        {"scaled down", {.name = "a", .enter_long = "10"}, "4: a sells 2.5 BTC at 200"},
+        {"an exit stays one",
+         {.name = "a", .enter_long = "10", .exit_long = "00010"},
+         "4: a sells 10 BTC at 200"},
+        {"a turn stays one",
+         {.name = "a", .enter_long = "10", .enter_short = "00010"},
+         "4: a sells 20 BTC at 200"},
+        {"the smaller size wins",
+         {.name = "a", .enter_long = "10", .resize = "00010"},
+         "4: a sells 2.5 BTC at 200"},
+    };
+    for (const auto& [name, child, expected] : cases) {
+        EXPECT_EQ(children_of(portfolio_of({child, {.name = "b"}}, {.rebalance = signal("00010")}), bars, 2000),
+                  "1: a buys 10 BTC at 100; " + expected)
+            << name;
+    }
+}
+
+TEST(Portfolio, IsBroughtBackFromOutside) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b"}});
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200});
+    run(portfolio, std::span(bars).first(3), account);
+    const std::vector<Symbol> held_out{btc}, nothing;
+    for (const auto& [symbols, expected] :
+         {std::pair{&held_out, ""}, {&nothing, "0: a sells 2.5 BTC at 200"}}) {
+        portfolio.force_rebalance(symbols);
+        portfolio.trade(account);
+        portfolio.force_rebalance(nullptr);
+        EXPECT_EQ(told(*run(portfolio, std::span(bars).last(1), account).attribution), expected);
+    }
+}
+
+TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
+    const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
+                                              {.name = "b", .enter_long = "10", .stop = 90, .target = 140}});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 85, 100, 135}), 2000),
+              "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 2: b sells 10 BTC at 85, stop; "
+              "4: a sells 10 BTC at 135, take_profit");
+}
+
+// An order must neither trade what siblings hold, nor be refused again and again because the costs are not covered.
+TEST(Portfolio, BuysBesideWhatSiblingsHold) {
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 150});
+    const Child holds{.name = "a", .enter_long = "10"};
+    const auto told_of = [&](const Child& buyer) {
+        Portfolio portfolio = portfolio_of({holds, buyer});
+        PaperWallet account(2000);
+        account.set_costs_for(btc, {PercentageCommission{0.001}, {}, {}, {}});
+        return told(*run(portfolio, bars, account).attribution);
+    };
+    const std::string held = "1: a buys 10 BTC at 100 for 1; ";
+    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010", .size = 0.1}),
+              held + "3: b buys 1 BTC at 150 for 0.15");
+    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653332 BTC at 150 for 0.998");
+}
+
+// With hardly any room left the order is for a share of the account, which is worth fewer units than are held already once
+// the price has trebled.
+TEST(Portfolio, MakesNoSellerOfABuyer) {
+    const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
+                                              {.name = "b", .enter_long = "010", .size = 0.6},
+                                              {.name = "c", .enter_long = "10", .symbol = eth}});
+    const std::vector<Snapshot> bars{quotes({{btc, 100}, {eth, 100}}), quotes({{btc, 100}, {eth, 100}}),
+                                     quotes({{btc, 300}, {eth, 100}})};
+    EXPECT_EQ(children_of(portfolio, bars, 3000),
+              "1: a buys 10 BTC at 100; 1: c buys 10 ETH at 100; 2: a sells 1.111111 BTC at 300");
+}
+
+TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
+    const auto rules = [](const Scope&) {
+        BasketRules rules;
+        rules.long_stop = constant_source(90);
+        rules.size = constant_source(1);
+        return rules;
+    };
+    const auto basket = [&] {
+        return std::make_unique<Basket>(
+            Joint(Book(1000)), Basket::Setup{.rules = rules,
+                                             .selection = Selection::top_bottom(1, 0, Selection::everything()),
+                                             .rebalance = signal("10")});
+    };
+    Children children;
+    children.emplace_back("a", basket());
+    const std::vector<Snapshot> bars{quotes({{btc, 100}}), quotes({{btc, bar(100, 100, 80, 95)}})};
+    EXPECT_EQ(children_of({Joint(Book(1000)), children, {}}, bars, 1000),
+              "1: a buys 10 BTC at 100; 1: a sells 10 BTC at 90, stop");
+}
+
+TEST(Portfolio, TakesTheTriggersOfWhoIsOutAway) {
+    const Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .stop = 90},
+                      {.name = "b", .enter_long = "10"}});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 100, 100, 80}), 2000),
+              "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 3: a sells 10 BTC at 100");
+}
+
+// The symbol has no bar when its order should fill, and a sibling asks for it meanwhile.
+TEST(Portfolio, TakesWaitingRequestsAlong) {
+    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 100});
+    bars[1] = quotes({{eth, 50}});
+    for (const char* script : {"10", "110"}) {
+        Portfolio portfolio =
+            portfolio_of({{.name = "a", .enter_long = script}, {.name = "b", .enter_long = "010"}});
+        PaperWallet account(2000);
+        EXPECT_EQ(told(run(portfolio, bars, account)), "2: buy 20 BTC at 100, market 1") << script;
+    }
+
+    // Somebody withdraws the order before its bar: it must not come back with that of a sibling.
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b", .enter_long = "0010"}});
+    PaperWallet account(2000);
+    run(portfolio, std::span(bars).first(1), account);
+    account.flatten();
+    std::swap(bars[1], bars[2]);
+    EXPECT_EQ(told(run(portfolio, std::span(bars).last(3), account)), "2: buy 10 BTC at 100, market 1");
+}
+
+TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
+                                        {.name = "b", .enter_long = "0010"}});
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 100});
+    run(portfolio, std::span(bars).first(3), account);
+    portfolio.take_attribution();
+    portfolio.on_reject({OrderId{1}, btc, WalletError::insufficient_funds, OrderKind::market});
+    portfolio.update(bars[3]);
+    EXPECT_EQ(told(*portfolio.take_attribution()),
+              "0: a sells 5 BTC at 100, crossed; 0: b buys 5 BTC at 100, crossed");
+}
+
+TEST(Portfolio, IsWorthNothingAfterARuin) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b", .enter_long = "10"}});
+    PaperWallet account = wallet_with(2000, {.leverage = 4});
+    const RunReport report = run(portfolio, bars_of(btc, {100, 100, 70, 100}), account);
+    ASSERT_EQ(report.ruin_bar, 2);
+    EXPECT_EQ(told(*report.attribution),
+              "1: a buys 40 BTC at 100; 1: b buys 40 BTC at 100; "
+              "2: a sells 40 BTC at 70; 2: b sells 40 BTC at 70");
+    EXPECT_EQ(report.attribution->equity, (std::vector<double>{1000, 1000, 1000, 1000, 0, 0, 0, 0}));
+}
+
+// Older states know neither the order of the account nor that the children trade with each other beside it.
+TEST(Portfolio, ReadsOlderStates) {
+    const auto resumed = [](const char* legs, const char* delta) {
+        Portfolio portfolio = portfolio_of({{.name = "a"}, {.name = "b"}});
+        const std::string flow = fill(R"({"symbol":"BTC","legs":[{}],"market_delta":{}})", legs, delta);
+        const Json state = *parse_json(fill(R"({"inner":{"marks":{"BTC":90},"pending":{"BTC":{}}}})", flow));
+        EXPECT_TRUE(portfolio.load_state(state));
+        portfolio.on_fill(filled(btc, 3, 100));
+        portfolio.update(quotes({{btc, 100}}));
+        return told(*portfolio.take_attribution());
+    };
+    EXPECT_EQ(resumed("[0,2,5],[1,1,6]", "3"), "0: a buys 2 BTC at 100; 0: b buys 1 BTC at 100");
+    EXPECT_EQ(resumed("[0,2,5],[1,-2,6]", "0.0"),
+              "0: a buys 2 BTC at 100, crossed; 0: b sells 2 BTC at 100, crossed");
+}
+
+TEST(Portfolio, BeginsAnewAfterAReset) {
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "1", .stop = 50}, {.name = "b", .enter_short = "01"}});
+    const std::string fresh = portfolio.save_state().write();
+    PaperWallet account(2000);
+    run(portfolio, bars_of(btc, {100, 100, 100}), account);
+    ASSERT_NE(portfolio.save_state().write(), fresh);
+    portfolio.reset();
+    EXPECT_EQ(portfolio.save_state().write(), fresh);
+}
+
+TEST(Portfolio, KeepsItsStateSmall) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "1", .stop = 50}, {.name = "b"}});
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, std::vector(1000, 100.0));
+    run(portfolio, std::span(bars).first(10), account);
+    const std::size_t size = portfolio.save_state().write().size();
+    run(portfolio, bars, account);
+    EXPECT_LT(portfolio.save_state().write().size(), size + 40);
+}
+
+TEST(Portfolio, RefusesTheStateOfAnother) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"5", "portfolio: expected a state object, got 5"},
+        {R"({"inner":[]})", "inner > portfolio inner: expected a state object, got []"},
+        {R"({"inner":{"ledgers":[{"positions":{}}]}})", "inner > ledgers: missing field `cash`"},
+        {R"({"inner":{"ledgers":[{"cash":1,"positions":{}}]}})",
+         "inner > the state is not one of these 2 children"},
+        {R"({"inner":{"protective_owner":{"BTC":2}}})", "inner > the state is not one of these 2 children"},
+        {R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[2,1,0]],"market_delta":1}}}})",
+         "inner > the state is not one of these 2 children"},
+        {R"({"bars_seen":1.5})", "bars_seen: invalid type: floating point `1.5`, expected usize"},
+        {R"({"share_indicators":[1]})", "share_indicators: state has 1, this document has 0"},
+        {R"({"children":[]})", "children: state has 0 children, this document has 2"},
+        {R"({"children":[{"name":"b"},{"name":"a"}]})",
+         "children[0]: state is for child `b` but this document has `a` at that position"},
+        {R"({"children":[{"name":"a","state":5},{"name":"b"}]})",
+         "children[0] `a` > single: expected a state object, got 5"},
+    };
+    for (const auto& [state, expected] : cases) {
+        const Status status = portfolio_of({{.name = "a"}, {.name = "b"}}).load_state(*parse_json(state));
+        EXPECT_EQ(status ? "loaded" : status.error().text(), expected);
+    }
+    EXPECT_TRUE(portfolio_of({{.name = "a"}}).load_state(Json::Object()));
+}
+
+TEST(Portfolio, AllocatesNothingOnAQuietBar) {
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "1", .stop = 50}, {.name = "b", .enter_short = "01"}});
+    PaperWallet account(2000);
+    run(portfolio, bars_of(btc, std::vector(100, 100.0)), account);
+    SymbolBars symbol_bars;
+    const Snapshot bar = quotes({{btc, 100}});
+    const auto step = [&](int bars) {
+        for (int i = 0; i < bars; ++i) {
+            for (const Order& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
+            portfolio.update(bar);
+            portfolio.trade(account);
+        }
+    };
+    step(70);  // the record of equities has just grown
+    const std::size_t before = allocations();
+    step(50);
+    EXPECT_EQ(allocations(), before);
+}
+
+TEST(Rebalancing, ChoosesWhatToSell) {
+    const std::vector<Holding> held{{Symbol("X"), 10, 20}, {Symbol("Y"), -5, 40}, {Symbol("Z"), 2, 50}};
+    const std::tuple<ScaleDown, double, const char*> cases[] = {
+        {proportional, 100, "X 8, Y -4, Z 1.6"}, {proportional, 600, "X 0, Y -0, Z 0"}, {proportional, 0, ""},
+        {largest_first, 250, "X 0, Y -3.75"},    {largest_first, 400, "X 0, Y -0"},     {largest_first, -1, ""},
+        {largest_first, 1000, "X 0, Y -0, Z 0"},
+    };
+    for (const auto& [scale_down, missing, expected] : cases) {
+        std::vector<std::string> told;
+        for (const auto& [symbol, units] : scale_down(held, missing))
+            told.push_back(fill("{} {}", symbol.str(), units));
+        EXPECT_EQ(joined(told, ", "), expected) << missing;
+    }
+}
+
+}  // namespace
+}  // namespace torvex
