@@ -125,7 +125,7 @@ inline std::unique_ptr<Strategy> random_basket(double equity, std::uint64_t seed
 }
 
 using MakeChild = std::unique_ptr<Strategy> (*)(double equity, std::uint64_t seed);
-inline constexpr MakeChild shapes[] = {random_single, random_pair, random_many, random_basket};
+inline constexpr MakeChild random_shapes[] = {random_single, random_pair, random_many, random_basket};
 
 // Bars that mostly have all symbols, and open some way from the last close.
 inline std::vector<Snapshot> random_bars(std::size_t count, std::uint64_t seed) {

@@ -28,7 +28,7 @@ Portfolio random_portfolio(std::size_t size, std::uint64_t seed) {
     const Joint book{Book(10'000)};
     Children children;
     for (std::size_t i = 0; i < size; ++i) {
-        children.emplace_back(std::to_string(i), shapes[dice.below(4)](10'000.0 / size, seed + i));
+        children.emplace_back(std::to_string(i), random_shapes[dice.below(4)](10'000.0 / size, seed + i));
     }
     Portfolio::Setup setup{.rebalance = dice.signal(0.1),
                            .scale_down = dice.chance(0.5) ? proportional : largest_first};
@@ -57,12 +57,12 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
         return joined(lines, "\n");
     };
     const std::vector<Snapshot> bars = random_bars(1'000, 5);
-    for (std::size_t shape = 0; shape < std::size(shapes); ++shape) {
+    for (std::size_t shape = 0; shape < std::size(random_shapes); ++shape) {
         for (std::uint64_t seed = 0; seed < 4; ++seed) {
             SCOPED_TRACE(fill("shape {}, seed {}", shape, seed));
             PaperWallet alone = opened(GetParam()), shared = alone;
             Children child;
-            child.emplace_back("only", shapes[shape](10'000, seed));
+            child.emplace_back("only", random_shapes[shape](10'000, seed));
             Portfolio portfolio(Joint(Book(10'000)), child, {});
             const RunReport expected = run(*child.front().strategy, bars, alone);
             ASSERT_EQ(told(run(portfolio, bars, shared)), told(expected));
