@@ -47,6 +47,9 @@ TEST(ParallelFor, EndsWhenItIsToldTo) {
 
 // The child has none of its parent's threads, not even those of a loop that runs while it is forked.
 TEST(ParallelFor, WorksInForkedChildren) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "a child that is forked while threads start waits for locks of the address sanitizer";
+#endif
     std::atomic<int> status = -1;
     parallel_for(std::thread::hardware_concurrency(), stop, [&](std::size_t i) {
         if (i != 0) return std::this_thread::sleep_for(std::chrono::milliseconds(50));

@@ -48,9 +48,6 @@ TEST(Depth, AChainThatDoublesIsRefusedBeforeItFillsTheMemory) {
 
 // A window longer than the memory is refused or costs nothing until it is filled, also when it is copied.
 TEST(Windows, OfAnyLengthAreNotTouched) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "the address sanitizer ends the process instead of refusing an allocation";
-#endif
     EXPECT_THROW(Sma(std::numeric_limits<std::size_t>::max()), std::bad_alloc);
     for (const std::size_t period : {10'000'000'000, 1'000'000'000'000}) {
         try {

@@ -75,9 +75,6 @@ TEST(EveryTag, GivesWhatItsRowSays) {
 
 // Nothing that a document says may end the process or fill the memory.
 TEST(EveryTag, SurvivesAnyWindow) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "the address sanitizer ends the process instead of refusing an allocation";
-#endif
     for (const std::uint64_t period :
          {std::uint64_t{1}, std::uint64_t{10'000'000'000'000}, ~std::uint64_t{0}}) {
         for (const Tag* tag : expression_tags()) (void)build(sample(*tag, period), with_columns());
