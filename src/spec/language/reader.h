@@ -38,6 +38,7 @@ private:
     Result<NodePtr> with_fields(const Tag& tag, const Json& body, std::string_view expected) const;
     Result<Node::Value> value(const Tag& tag, const TagField& field, const Json& written) const;
     std::optional<HoleMark> open(const Json& value, Demand demand) const;
+    Json filled_in(const Json& written) const;
 
     Holes* holes_;
 };

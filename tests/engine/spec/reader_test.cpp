@@ -197,6 +197,8 @@ TEST(Reader, StandsInForPlaceholdersInACheck) {
          R"(gt {lhs: value {value: {"__torvex_param_hole__":"X"}}, rhs: value {value: 1.0}, epsilon: 1.0})",
          "X number expression", false},
         {"{all: !param L}", "all {item: []}", "L list", true},
+        {"[1, !param W]", "value {value: [1.0,1.0]}", "W number", true},
+        {"{equal_weight: !param N}", "value {value: 0.5}", "N number", true},
         {"{value: !param V}", R"(value {value: {"__torvex_param_hole__":"V"}})", "V expression", false},
         // In place of a whole body there is nothing left to read.
         {"{ema: !param B}", "ema", "B table", false},
