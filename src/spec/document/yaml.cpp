@@ -49,6 +49,7 @@ class Events {
 public:
     explicit Events(std::string_view text) {
         if (!yaml_parser_initialize(&parser_)) throw std::bad_alloc();
+        yaml_parser_set_encoding(&parser_, YAML_UTF8_ENCODING);
         yaml_parser_set_input_string(&parser_, reinterpret_cast<const yaml_char_t*>(text.data()), text.size());
     }
     Events(const Events&) = delete;
@@ -248,6 +249,7 @@ private:
 }  // namespace
 
 Result<Json> parse_yaml(std::string_view text, std::string_view label) {
+    if (text.starts_with("\uFEFF")) text = text.substr(3);  // a byte order mark, which some editors write
     std::vector<std::size_t> places = closed_tags(text);
     while (true) {
         const Spaced spaced(text, places);

@@ -14,7 +14,7 @@ inline constexpr std::size_t kDeepestDocument =
     256;  // the depth of a value inside values; a tag around one counts
 inline constexpr std::size_t kMostValues = 1'000'000;
 
-// `label` names the text in messages, which begin with "label:line:column: ".
+// `text` is UTF-8. `label` names it in messages, which begin with "label:line:column: ".
 Result<Json> parse_yaml(std::string_view text, std::string_view label);
 
 // What a scalar without quotes stands for, by the core schema of YAML 1.2: null, a boolean, a number, or else the text

@@ -69,7 +69,9 @@ TEST(Yaml, SaysWhereATextIsWrong) {
         {"~: x", "normalising YAML tags in (inline): unsupported non-scalar mapping key: null"},
     };
     for (const auto& row : rows) EXPECT_EQ(outcome(row.text), row.fault) << row.text;
-    EXPECT_EQ(outcome("a: \xff").substr(0, 10), "(inline): ");
+    EXPECT_EQ(outcome("\uFEFFa: {b: !c]"),
+              "(inline):1:10: did not find expected ',' or '}' while parsing a flow mapping");
+    EXPECT_EQ(outcome("a: \xff"), "(inline): invalid leading UTF-8 octet");
 }
 
 TEST(Yaml, BoundsDepthAndSize) {
