@@ -38,6 +38,7 @@ TEST(Root, IsWhatTheRunNamesWhereTheDocumentNamesNone) {
               R"({"buy_and_hold":{"root":{"pick":{"freq":"4h","symbol":"BTC"}}}})");
     EXPECT_EQ(loaded("{left: A}", pairs, {{"RIGHT", "B"}}).write(),
               R"({"left":"A","right":{"pick":{"freq":null,"symbol":"B"}}})");
+    EXPECT_EQ(loaded("", single), loaded("{}", single));
     // An own root stays, and so does what can have none.
     for (const char* text : {"{root: BTC}", "[]", "{buy_and_hold: 1}"}) {
         EXPECT_EQ(loaded(text, single), document(text));
