@@ -160,6 +160,7 @@ ROOTLESS = ONLY + ' — write `root:` or pass `kind="single"`'
             "unknown strategy kind `Single` (expected auto/single/pairs/basket/multi/portfolio)",
             None,
         ),
+        (lambda: load_spec("trend.yml"), SpecError, "Spec — pass the text of a document, not the name of its file", None),
         (lambda: load_spec("{long: {enter: true}}"), SpecError, f"parsing multi strategy: {ROOTLESS}", None),
         (lambda: check_spec("{long: {enter: true}}"), SpecError, f"checking strategy: {ROOTLESS}", None),
         (lambda: load_spec("{left: A, right: B}"), SpecError, f"parsing pairs strategy: {ONLY}", None),

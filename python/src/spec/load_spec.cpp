@@ -64,6 +64,7 @@ DocumentText take_document(Arguments& arguments) {
     if (kind == "auto" && document.kind == DocumentKind::multi) {
         document.advice = " — write `root:` or pass `kind=\"single\"`";
     }
+    if (document.loaded.text()) document.advice = " — pass the text of a document, not the name of its file";
     return document;
 }
 
