@@ -47,8 +47,8 @@ public:
     // By origin, then by name.
     const std::map<HoleMark, Finding>& findings() const { return findings_; }
 
-    // Whether the document says enough to be built with stand-ins for what is open: not where a whole expression is, a
-    // series to trade, or something that the author has not decided.
+    // Whether the document says enough to be built with stand-ins for what is open: not where a whole
+    // expression is, a series to trade, or something that the author has not decided.
     bool leave_enough_to_build() const;
 
     // Refuses placeholders that no single value could satisfy.

@@ -13,8 +13,8 @@ bool names_its_series(const Json& root) {
     return !root.is_null() && (!root["pick"].object() || root["pick"]["symbol"].text());
 }
 
-// Whether a strategy can be built from the document without knowing the run. What stands in for a placeholder does for
-// that.
+// Whether a strategy can be built from the document without knowing the run. What stands in for a placeholder
+// does for that.
 bool can_be_built(const Json& document, const Node& fields, const Holes& holes) {
     return holes.leave_enough_to_build() && !mentions_tag(document, "get") &&
            std::ranges::all_of(roots_of(fields), names_its_series);
