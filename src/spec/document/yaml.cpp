@@ -12,7 +12,7 @@ namespace {
 
 // --- what the library does not take -------------------------------------------------------------------------
 
-// JSON escapes a character beyond the first 65,536 in two halves, "\ud83d\ude00", for which YAML has a single escape.
+// JSON escapes a character beyond the first 65,536 in two halves, "\ud83d\ude00", and YAML in one piece.
 std::string with_whole_escapes(std::string_view text) {
     std::string whole;
     std::size_t done = 0;
@@ -34,8 +34,8 @@ std::string with_whole_escapes(std::string_view text) {
     return whole.append(text.substr(done));
 }
 
-// The places of a text where a tag meets a closing bracket: {source: !close}. Authors write that all the time, and
-// the library refuses it.
+// The places of a text where a tag meets a closing bracket: {source: !close}. Authors write that all the time,
+// and the library refuses it.
 std::vector<std::size_t> closed_tags(std::string_view text) {
     std::vector<std::size_t> places;
     for (std::size_t at = text.find('!'); at < text.size(); at = text.find('!', at + 1)) {

@@ -18,8 +18,8 @@ public:
     // One that gives a type, as far as that can be told before it is built.
     Result<NodePtr> expression(const Json& value, PayloadType required) const;
 
-    // The fields of a record, which has a row of its own though nobody writes its name. Its expressions give what their
-    // places demand.
+    // The fields of a record, which has a row of its own though nobody writes its name. Its expressions give
+    // what their places demand.
     Result<NodePtr> record(const Tag& row, const Json& value) const;
 
     // The series that a document trades, in its full form.

@@ -55,12 +55,12 @@ TEST(Root, TradesOneSymbol) {
     EXPECT_EQ(symbol("BTC", kRoot), "BTC");
     EXPECT_EQ(
         symbol("!pick {}", kLeft),
-        "`left:` names no symbol, so there is nothing to trade or to slice the input by — write one (`left: BTCUSDT`), "
-        "or pass `--params LEFT=…`");
+        "`left:` names no symbol, so there is nothing to trade or to slice the input by — write one (`left: "
+        "BTCUSDT`), or pass `--params LEFT=…`");
     EXPECT_TRUE(
         symbol("!pick {}", kRoot)
-            .ends_with(
-                "`--params SYMBOL=…`, or run against a single-series input, whose sole symbol the CLI fills in"));
+            .ends_with("`--params SYMBOL=…`, or run against a single-series input, whose sole symbol the CLI "
+                       "fills in"));
     EXPECT_EQ(symbol("[!pick {symbol: ETH}, !pick {symbol: BTC}, !pick {symbol: ETH}]", kRoot),
               "`root:` names 2 symbols (`BTC`, `ETH`); a pairs document trades one there");
 }

@@ -66,7 +66,8 @@ TEST(Yaml, SaysWhereATextIsWrong) {
         {"x: .inf", "normalising YAML tags in (inline): non-finite number `inf` is not representable in JSON"},
         {"x: .nan", "normalising YAML tags in (inline): non-finite number `NaN` is not representable in JSON"},
         {"? [1, 2]\n: x",
-         "normalising YAML tags in (inline): unsupported non-scalar mapping key: a list, a mapping or an alias"},
+         "normalising YAML tags in (inline): unsupported non-scalar mapping key: a list, a mapping or an "
+         "alias"},
         {"~: x", "normalising YAML tags in (inline): unsupported non-scalar mapping key: null"},
     };
     for (const auto& row : rows) EXPECT_EQ(outcome(row.text), row.fault) << row.text;

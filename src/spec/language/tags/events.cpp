@@ -45,9 +45,9 @@ constexpr Form kKeyedSignal = keyed(Slot::boolean), kKeyedValue = keyed(Slot::bo
 constexpr Tag kTags[] = {
     Tag("changed", changed, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::bool_or_real}}),
-        "Toggle detector — fires on either edge. Dispatches on the child's output type at build: a Bool inner is "
-        "a rising-or-falling toggle, a Real inner fires on any value change. Subsumes the former `Changed` / "
-        "`ChangedReal` split of the signal layer.",
+        "Toggle detector — fires on either edge. Dispatches on the child's output type at build: a Bool inner "
+        "is a rising-or-falling toggle, a Real inner fires on any value change. Subsumes the former `Changed` "
+        "/ `ChangedReal` split of the signal layer.",
         "0.46", &kKeyedValue),
     Tag("became_true", made<make::became_true>, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::boolean}}),
@@ -57,13 +57,14 @@ constexpr Tag kTags[] = {
         "Falling-edge detector (`true → false`).", "0.46", &kKeyedSignal),
     Tag("never", never, predicate, "constants", kBool, Form(Form::unit),
         "Sugar for `!value false` — reads better on a `rebalance_on:` field where the intent is \"never\". "
-        "**Writing `!never` is not the same as omitting the field.** Each shape has its own default: `single:` / "
-        "`pairs:` / `multi:` default to `!never`, but `basket:` defaults to `!every 1` — every bar, the *most* "
-        "active setting. On a basket, omitting `rebalance_on:` and writing `!never` are opposite ends of the "
-        "range. See the Defaults table under *Rebalance* in `docs/STRATEGIES.md`."),
+        "**Writing `!never` is not the same as omitting the field.** Each shape has its own default: "
+        "`single:` / `pairs:` / `multi:` default to `!never`, but `basket:` defaults to `!every 1` — every "
+        "bar, the *most* active setting. On a basket, omitting `rebalance_on:` and writing `!never` are "
+        "opposite ends of the range. See the Defaults table under *Rebalance* in `docs/STRATEGIES.md`."),
     Tag("every", made<make::every>, predicate, "constants", kBool,
         Form(Form::newtype, {{"every", FieldType::positive_uint, Omitted::required, {}}}),
-        "A periodic pulse — Every(N) with a *delayed* first fire on bar `N-1` (0-indexed), then every `N` bars."),
+        "A periodic pulse — Every(N) with a *delayed* first fire on bar `N-1` (0-indexed), then every `N` "
+        "bars."),
     Tag("is_weekday", day_kind<make::is_weekday>, predicate, "calendar", kBool, Form(Form::unit),
         "True Monday through Friday; `None` when `atom.time` is absent."),
     Tag("is_weekend", day_kind<make::is_weekend>, predicate, "calendar", kBool, Form(Form::unit),
