@@ -13,7 +13,7 @@ import torvex
 from helpers import raises
 from samples import CANDLES, FRAME
 from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Strategy
-from torvex import close, every, identity, pick, sma, value
+from torvex import close, every, identity, never, pick, sma, value
 
 RISES, FALLS = close() > sma(close(), 5), close() < sma(close(), 5)
 TREND = Strategy("BTC").long_on(RISES, FALLS)
@@ -141,7 +141,7 @@ def crossing(quick, slow):
 @pytest.mark.parametrize(
     "preset, same",
     [
-        (torvex.buy_and_hold("BTC"), Strategy("BTC").long_on(~torvex.never())),
+        (torvex.buy_and_hold("BTC"), Strategy("BTC").long_on(~never())),
         (torvex.ma_crossover("BTC", 5, 20), crossing(sma(close(), 5), sma(close(), 20))),
         (
             torvex.rsi_reversal("BTC", 7, exit_level=60),
@@ -196,7 +196,7 @@ def test_what_a_handle_is_fed_later_does_not_reach_the_strategy():
     assert before[1]
     band.upper().feed(FRAME)  # as a plot does
     assert outcome(run(strategy)) == before
-    assert outcome(run(strategy.rebalance_on(torvex.never()))) == before
+    assert outcome(run(strategy.rebalance_on(never()))) == before
 
 
 def test_a_handle_is_taken_with_its_state():
@@ -297,6 +297,7 @@ def test_a_signal_ends_a_run_within_a_second():
 
 
 def test_a_signal_ends_the_reading_of_bars():
+    wide = {f"S{number}": CANDLES[0] for number in range(5000)}
     def interrupt(*_):
         raise KeyboardInterrupt
 
@@ -305,7 +306,7 @@ def test_a_signal_ends_the_reading_of_bars():
     try:
         signal.setitimer(signal.ITIMER_VIRTUAL, 0.05)
         with pytest.raises(KeyboardInterrupt):
-            MultiAssetStrategy().run(PaperWallet(1.0), BARS[:1] * 5_000_000)
+            MultiAssetStrategy().run(PaperWallet(1.0), [wide] * 5000)
     finally:
         signal.signal(signal.SIGVTALRM, handler)
     assert time.process_time() - start < 0.5
@@ -337,6 +338,20 @@ def test_python_objects_go_with_the_strategy():
     kept = weakref.ref(factory)
     MultiAssetStrategy().long_on(factory).run(PaperWallet(1.0), BARS)
     del factory
+    gc.collect()
+    assert kept() is None
+
+
+def test_an_object_goes_though_its_own_methods_are_rules_of_its_strategies():
+    class Study:
+        def __init__(self):
+            self.each = MultiAssetStrategy().long_on(lambda _: ~never(), self.rule).position_sizing(self.rule)
+            self.best = BasketStrategy().scored_by(self.rule).sized_by(self.rule)
+
+        def rule(self, symbol):
+            raise NotImplementedError
+
+    kept = weakref.ref(Study())
     gc.collect()
     assert kept() is None
 
