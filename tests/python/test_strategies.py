@@ -138,6 +138,15 @@ def crossing(quick, slow):
     return Strategy("BTC").long_on(quick.crosses_above(slow)).short_on(quick.crosses_below(slow))
 
 
+def breakout(upper, lower):
+    above, below = close() > upper, close() < lower
+    return Strategy("BTC").long_on(above, below).short_on(below, above)
+
+
+EXTREMES = torvex.donchian(torvex.high(), torvex.low(), 9).shared()
+BANDS = torvex.keltner(close(), 9, 5, 1.0).shared()
+
+
 @pytest.mark.parametrize(
     "preset, same",
     [
@@ -147,6 +156,8 @@ def crossing(quick, slow):
             torvex.rsi_reversal("BTC", 7, exit_level=60),
             Strategy("BTC").long_on(torvex.rsi(close(), 7).crosses_below(30), torvex.rsi(close(), 7).crosses_above(60)),
         ),
+        (torvex.donchian_breakout("BTC", 9), breakout(EXTREMES.upper().lag(1), EXTREMES.lower().lag(1))),
+        (torvex.keltner_breakout("BTC", 9, 5, 1.0), breakout(BANDS.upper(), BANDS.lower())),
     ],
 )
 def test_presets_are_strategies(preset, same):
@@ -157,11 +168,6 @@ def test_presets_are_strategies(preset, same):
 def test_a_preset_can_be_rebalanced():
     preset = torvex.ma_crossover("BTC", 5, 20)
     assert len(run(preset.rebalance_on(every(5))).fills) > len(run(preset).fills)
-
-
-def test_breakouts_trade_both_ways():
-    for preset in (torvex.donchian_breakout("BTC", 9), torvex.keltner_breakout("BTC", 9, 5, 1.0)):
-        assert {fill.order.side for fill in run(preset).fills} == {"buy", "sell"}
 
 
 @pytest.mark.parametrize(
