@@ -79,7 +79,8 @@ const ClassRow& class_row<BasketBuilder>() {
             method<"balance_sides", "balance=True", balance_sides>(
                 "Scale the larger side down to the smaller one, which is so unless it is turned off here."),
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
-                "Select anew only on the bars where `signal` is true, such as `every(20)`, and not on each bar."),
+                "Select anew only on the bars where `signal` is true, such as `every(20)`: else it is\n"
+                "done on each bar."),
         }),
         .slots = {repr<write>(), traverse<&Builder::score, &Builder::size>()},
     };

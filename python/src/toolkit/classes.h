@@ -232,8 +232,8 @@ PyType_Slot iterator() {
     return slot<call_iterator<list>>(Py_tp_iter);
 }
 
-// For values with members that are references to what the user gave, or null. The garbage collector follows them, as they
-// may lead back to the object: a class keeps a strategy whose rules are its own methods.
+// For members that refer to what the user gave, or are null. The garbage collector follows them, since they may
+// lead back to the object: a class of the user keeps a strategy whose rules are methods of that class.
 template <auto... members>
 int call_traverse(PyObject* self, visitproc visit, void* argument) {
     using Value = std::common_type_t<typename MethodOf<decltype(members)>::Value...>;
