@@ -31,8 +31,8 @@ Json list_of(const Ref& iterator, int levels) {
 Json json_of(PyObject* object, int levels) {
     if (object == Py_None) return {};
     const Ref type = Ref::owned(PyType_GetName(Py_TYPE(object)));
-    // Before the integers: True is no 1. Newer booleans of numpy carry the same name.
-    if (text_of(type.get()) == "bool") return checked(PyObject_IsTrue(object)) == 1;
+    // Before the integers: True is no 1. The booleans of numpy are named either way, by its version.
+    if (text_of(type.get()) == "bool" || text_of(type.get()) == "bool_") return checked(PyObject_IsTrue(object)) == 1;
     if (const auto integer = converted<std::int64_t>(object)) return *integer;
     if (const auto real = converted<double>(object)) return *real;
     if (is_text(object)) return text_of(object);
