@@ -54,7 +54,7 @@ struct Blotter {
                      Positions positions = Positions());
 
     std::vector<Trade> trades;  // in the order in which they closed
-    double exposure;            // the share of bars on which any position was open
+    std::uint64_t exposed_bars = 0;  // on which any position was open
 };
 
 }  // namespace torvex
