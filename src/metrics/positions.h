@@ -53,7 +53,7 @@ struct Blotter {
     explicit Blotter(std::span<const Fill> fills, std::uint64_t bars = 0, std::uint64_t first_bar = 0,
                      Positions positions = Positions());
 
-    std::vector<Trade> trades;  // in the order in which they closed
+    std::vector<Trade> trades;       // in the order in which they closed
     std::uint64_t exposed_bars = 0;  // on which any position was open
 };
 

@@ -30,7 +30,7 @@ public:
 
     double variance() const { return share_of(sums_.squares, count_); }  // over all bars
     // The third and fourth moment over all bars, the fourth less the 3 of a normal distribution. Returns that are
-    // equal, or all but, have neither.
+    // all but equal have neither.
     MaybeReal skewness() const;
     MaybeReal kurtosis() const;
 
