@@ -137,8 +137,6 @@ Json save(const Metrics& metrics) {
         if (!value) continue;
         sections[row.section()].emplace(row.name(), row.is_count() ? Json(whole(*value)) : Json(*value));
     }
-    if (!metrics.period_start.empty()) sections["run"].emplace("period_start", metrics.period_start);
-    if (!metrics.period_end.empty()) sections["run"].emplace("period_end", metrics.period_end);
     Json::Object document;
     for (auto& [name, section] : sections) document.emplace(name, std::move(section));
     return document;

@@ -55,13 +55,13 @@ double Returns::stddev() const {
 }
 
 MaybeReal Returns::skewness() const {
-    const double below = std::pow(variance(), 1.5);
-    return below == 0.0 ? MaybeReal() : share_of(sums_.cubes, count_) / below;
+    const double cubed = std::pow(variance(), 1.5);
+    return cubed == 0.0 ? MaybeReal() : share_of(sums_.cubes, count_) / cubed;
 }
 
 MaybeReal Returns::kurtosis() const {
-    const double below = variance() * variance();
-    return below == 0.0 ? MaybeReal() : share_of(sums_.fourths, count_) / below - 3.0;
+    const double squared = variance() * variance();
+    return squared == 0.0 ? MaybeReal() : share_of(sums_.fourths, count_) / squared - 3.0;
 }
 
 MaybeReal Returns::sharpe() const { return ratio(annual_excess(), annual_volatility()); }
