@@ -68,7 +68,7 @@ std::vector<Ref> resample_index_matrix(Arguments& arguments) {
     const auto bars = arguments.take<std::uint64_t>();
     const auto permutations = arguments.take<std::uint64_t>();
     Resampler resampler = take_resampler(arguments, bars);
-    expect_room(permutations, std::max<std::uint64_t>(bars, 1));
+    expect_room(permutations, bars);
     std::vector<Ref> numbers(bars), rows;
     for (std::uint64_t i = 0; i < permutations; ++i) rows.push_back(next_row(resampler, numbers));
     return rows;
