@@ -8,9 +8,7 @@
 #include "python/src/report/report_classes.h"
 #include "python/src/sources/clients.h"
 #include "python/src/spec/documents.h"
-#include "python/src/spec/functions.h"
 #include "python/src/strategies/builders.h"
-#include "python/src/strategies/families.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
@@ -107,11 +105,26 @@ Functions rebuild_functions() {
 
 using Family = Functions (*)();
 constexpr Family kFamilies[] = {
-    leaf_functions,        average_functions, statistic_functions,        oscillator_functions,
-    bar_functions,         channel_functions, calendar_functions,         logic_functions,
-    bar_builder_functions, overlay_functions, computed_overlay_functions, sizing_functions,
-    selection_functions,   preset_functions,  metric_functions,           evaluation_functions,
-    source_functions,      load_functions,    check_functions,            grammar_functions,
+    leaf_functions,
+    average_functions,
+    statistic_functions,
+    oscillator_functions,
+    bar_functions,
+    channel_functions,
+    calendar_functions,
+    logic_functions,
+    bar_builder_functions,
+    overlay_functions,
+    computed_overlay_functions,
+    sizing_functions,
+    selection_functions,
+    preset_functions,
+    trailing_functions,
+    evaluation_functions,
+    source_functions,
+    load_functions,
+    check_functions,
+    grammar_functions,
     rebuild_functions,
 };
 constexpr Family kMetricFamilies[] = {return_functions, equity_functions, drawdown_functions, trade_functions};

@@ -23,6 +23,6 @@ const ClassRow& class_row<BinanceVision>();
 template <>
 const ClassRow& class_row<BinanceFutures>();
 
-std::vector<PyMethodDef> source_functions();
+Functions source_functions();
 
 }  // namespace torvex::python

@@ -50,7 +50,7 @@ std::vector<std::string> tickers(Arguments& arguments) {
 
 }  // namespace
 
-std::vector<PyMethodDef> source_functions() {
+Functions source_functions() {
     return {
         function<"fetch", "provider, symbol, freq=\"1d\", since=\"2020-01-01\", until=None, output=\"polars\"",
                  fetch>(

@@ -1,6 +1,5 @@
 // check_spec(): what is wrong in a document, and what its open placeholders have to be.
 #include "python/src/spec/documents.h"
-#include "python/src/spec/functions.h"
 
 namespace torvex::python {
 namespace {

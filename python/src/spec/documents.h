@@ -31,6 +31,10 @@ struct SpecHole {
     Holes::Finding finding;
 };
 
+Functions load_functions();
+Functions check_functions();
+Functions grammar_functions();
+
 template <>
 const ClassRow& class_row<StrategyDocument>();
 template <>

@@ -1,7 +1,7 @@
 // The language of strategy documents, described for editors, forms and validators.
 #include "spec/grammar/grammar.h"
 
-#include "python/src/spec/functions.h"
+#include "python/src/spec/documents.h"
 #include "python/src/toolkit/json.h"
 #include "spec/language/node.h"
 

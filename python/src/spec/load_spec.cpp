@@ -1,6 +1,5 @@
 // load_spec(): the text of a document becomes a strategy that runs.
 #include "python/src/spec/documents.h"
-#include "python/src/spec/functions.h"
 #include "python/src/strategies/run.h"
 #include "python/src/toolkit/json.h"
 #include "spec/document/imports.h"

@@ -49,7 +49,7 @@ struct BasketBuilder : Basket::Setup {
 
 struct PortfolioBuilder {
     std::vector<std::string> names{};
-    Ref children{};  // a list with a strategy's object for each name, or null
+    Ref children{};                                // a list with a strategy's object for each name, or null
     std::optional<std::vector<double>> weights{};  // none: all have the same
     Signal rebalance = constant_signal(false);
     ScaleDown scale_down = proportional;
@@ -69,6 +69,11 @@ template <>
 const ClassRow& class_row<PortfolioBuilder>();
 template <>
 const ClassRow& class_row<Selection>();
+
+// Functions of the module that make strategies and what belongs to them.
+Functions selection_functions();
+Functions preset_functions();
+Functions trailing_functions();
 
 // The book of a strategy that has this much to trade with.
 Joint<Book> book_over(double equity);

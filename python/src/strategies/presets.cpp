@@ -2,7 +2,6 @@
 #include "strategies/presets.h"
 
 #include "python/src/strategies/builders.h"
-#include "python/src/strategies/families.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {

@@ -1,7 +1,5 @@
 #include "python/src/strategies/selection.h"
 
-#include "python/src/strategies/families.h"
-
 namespace torvex::python {
 namespace {
 

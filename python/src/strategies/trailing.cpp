@@ -1,7 +1,7 @@
 // Indicators that tell how a strategy has done lately.
-#include "python/src/strategies/builders.h"
-#include "python/src/strategies/families.h"
 #include "strategies/trailing.h"
+
+#include "python/src/strategies/builders.h"
 
 namespace torvex::python {
 namespace {
@@ -32,7 +32,7 @@ const std::string on_its_own =
 
 }  // namespace
 
-Functions metric_functions() {
+Functions trailing_functions() {
     return {
         function<"sharpe_of", "strategy, period, bars_per_year, risk_free_rate=0.0", Metric<sharpe_of>::of>(
             "The annual Sharpe ratio of a `Strategy` over the last `period` bars." + on_its_own),
