@@ -38,9 +38,8 @@ Json Clearing::save() const {
 }
 
 Status Clearing::load(const Json& saved) {
-    if (!saved.object()) {
-        return refuse(fill("portfolio inner: expected a state object, got {}", saved.write()));
-    }
+    if (Status object = expect_state_object(saved); !object)
+        return within("portfolio inner: ", std::move(object));
     Clearing read = *this;
     Status status = each_field(saved_fields(), [&](const auto& field) -> Status {
         if (!is_written(saved, field.name)) return {};

@@ -48,7 +48,7 @@ Json ShadowRun::save() const {
         {"strategy", strategy_->save_state()}, {"wallet", account_.snapshot_state()}, {"prev_equity", equity_}};
 }
 Status ShadowRun::load(const Json& saved) {
-    if (!saved.object()) return refuse(fill("engine: expected a state object, got {}", saved.write()));
+    if (Status status = expect_state_object(saved); !status) return within("engine: ", std::move(status));
     const auto load_part = [&](std::string_view place, std::string_view name, auto load) -> Status {
         Status status = is_written(saved, name) ? load(saved[name]) : Status();
         return status ? std::move(status) : within(std::string(place), std::move(status));

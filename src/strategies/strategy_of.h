@@ -41,8 +41,8 @@ public:
     }
     Json save_state() const override { return save(static_cast<const Self&>(*this)); }
     Status load_state(const Json& saved) override {
-        if (saved.object()) return load_parts(saved, self());
-        return refuse(fill("{}: expected a state object, got {}", Self::kind, saved.write()));
+        Status status = expect_state_object(saved);
+        return status ? load_parts(saved, self()) : within(fill("{}: ", Self::kind), std::move(status));
     }
     std::unique_ptr<Strategy> clone() const override {
         auto copy = std::make_unique<Self>(static_cast<const Self&>(*this));

@@ -123,7 +123,7 @@ public:
         return Json::Object{{"engine", run_.save()}, {Window::key, window_.save()}};
     }
     Status load_state(const Json& saved) override {
-        if (!saved.object()) return refuse(fill("trailing: expected a state object, got {}", saved.write()));
+        if (Status status = expect_state_object(saved); !status) return within("trailing: ", std::move(status));
         if (is_written(saved, "engine")) {
             if (Status status = run_.load(saved["engine"]); !status)
                 return within("engine > ", std::move(status));
