@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/unicode.h"
 
 namespace torvex {
 namespace {
@@ -71,7 +72,7 @@ Result<Frequency> parse_interval(std::string_view written) {
     const std::string_view token = trimmed(written);
     if (token.empty()) return refuse("interval token is empty");
     std::size_t unit_at = token.size() - 1;
-    while (unit_at > 0 && (token[unit_at] & 0xC0) == 0x80) --unit_at;  // within a character
+    while (unit_at > 0 && !begins_character(token[unit_at])) --unit_at;
     const std::string_view digits = token.substr(0, unit_at), unit = token.substr(unit_at);
     const auto unknown_unit = [&] {
         return refuse(fill("interval {}: unknown unit {}", quoted(token), quoted(unit)));

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "base/text.h"
+#include "base/unicode.h"
 #include "market/frequency.h"
 
 namespace torvex {
@@ -18,8 +19,7 @@ constexpr std::string_view kOffered = "`string`, `numeric`, `bool`, `integer`, `
 // At most so many characters of a text.
 std::string clipped(std::string_view text, std::size_t most) {
     for (std::size_t i = 0, characters = 0; i < text.size(); ++i) {
-        const bool begins_character = (text[i] & 0xC0) != 0x80;
-        if (begins_character && characters++ == most) return std::string(text.substr(0, i)) + "…";
+        if (begins_character(text[i]) && characters++ == most) return std::string(text.substr(0, i)) + "…";
     }
     return std::string(text);
 }

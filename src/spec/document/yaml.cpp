@@ -6,6 +6,7 @@
 #include <yaml.h>
 
 #include "base/text.h"
+#include "base/unicode.h"
 
 namespace torvex {
 namespace {
@@ -55,7 +56,7 @@ struct Spaced {
         std::size_t done = 0, characters = 0;
         for (const std::size_t place : places) {
             const std::string_view piece = original.substr(done, place - done);
-            characters += std::ranges::count_if(piece, [](char byte) { return (byte & 0xC0) != 0x80; });
+            characters += std::ranges::count_if(piece, begins_character);
             blanks.push_back(characters++);
             text.append(piece) += ' ';
             done = place;
