@@ -15,7 +15,8 @@ std::vector<Atom> test_bars() {
     double price = 100.0;
     for (std::size_t i = 0; i < kBars; ++i) {
         const double open = price;
-        // Around the bar on which states are saved nothing moves or trades, and windows come to hold only zeros.
+        // Around the bar on which states are saved nothing moves or trades, and windows come to hold only
+        // zeros.
         const bool is_still = i + 10 > kHalf && i < kHalf + 10;
         if (i % 11 != 0 && !is_still) price += step(random);
         const double high = std::max(open, price) + 0.3, low = std::min(open, price) - 0.2;

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <variant>
 
+#include "reals.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/identity.h"
 #include "runtime/over.h"
@@ -36,6 +37,8 @@ inline Chain<Atom, double> field(BarField field) {
 }
 inline Chain<Atom, double> close() { return field(BarField::close); }
 inline Chain<Atom, Candle> bars() { return over(CurrentBar{}, Chain<Atom, Atom>(Identity<Atom>())); }
+
+inline constexpr double none = nan;  // in lists of reals: no value
 
 // What a core gives bar by bar, "-" for nothing. Each of its sources is a series with gaps:
 //     EXPECT_EQ(outputs_of(Lag(1))({1, 2, std::nullopt}), "- 1 -");

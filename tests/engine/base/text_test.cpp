@@ -5,11 +5,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <gtest/gtest.h>
-#include <limits>
 #include <random>
 
 #include "base/numbers.h"
 #include "base/unicode.h"
+#include "reals.h"
 
 namespace torvex {
 namespace {
@@ -41,7 +41,6 @@ TEST(NumberTexts, HaveThreeLayouts) {
         EXPECT_EQ(debug(row.value), row.debug);
         EXPECT_EQ(json(row.value), row.json);
     }
-    const double infinity = std::numeric_limits<double>::infinity();
     EXPECT_EQ(plain(-infinity) + plain(infinity) + debug(std::nan("")), "-infinfNaN");
 }
 
@@ -88,7 +87,6 @@ TEST(Texts, AreTrimmedOfUnicodeWhiteSpace) {
 }
 
 TEST(NumberTexts, AreReadWhole) {
-    const double infinity = std::numeric_limits<double>::infinity();
     const std::pair<const char*, double> rows[] = {
         {"+5", 5},         {"5.", 5},          {".5", 0.5},         {"-1e+3", -1000},      {"1e400", infinity},
         {"-1e-400", -0.0}, {"4e-324", 4e-324}, {"-INF", -infinity}, {"infinity", infinity}};

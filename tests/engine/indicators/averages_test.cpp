@@ -9,9 +9,6 @@
 namespace torvex {
 namespace {
 
-constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-
 const IndicatorRow averages[] = {
     {"sma", [] { return over(Sma(5), close()); }},
     {"wma", [] { return over(Wma(5), close()); }},
@@ -41,18 +38,18 @@ void expect_near(const std::vector<double>& values, const std::vector<double>& e
 // The expected values come from pandas: rolling and ewm means.
 TEST(Averages, AgreeWithPandas) {
     expect_near(values_over(Sma(3), prices),
-                {kNone, kNone, 10.25, 10.916666666666666, 12.25, 13.833333333333334, 14.416666666666666, 15.25,
+                {none, none, 10.25, 10.916666666666666, 12.25, 13.833333333333334, 14.416666666666666, 15.25,
                  16.333333333333332, 17.25, 17.583333333333332, 19.083333333333332});
     expect_near(values_over(Wma(4), prices),
-                {kNone, kNone, kNone, 10.875, 12.8, 13.575, 14.0, 15.675, 16.45, 16.75, 17.8, 19.425});
+                {none, none, none, 10.875, 12.8, 13.575, 14.0, 15.675, 16.45, 16.75, 17.8, 19.425});
     expect_near(values_over(Ema(3), prices), {10.0, 10.75, 10.0, 11.0, 13.25, 13.625, 13.6875, 15.84375,
                                               16.546875, 16.5234375, 17.76171875, 19.755859375});
     expect_near(
         values_over(Rma(3), prices),
-        {kNone, kNone, 10.25, 10.833333333333332, 12.388888888888888, 12.925925925925926, 13.200617283950617,
+        {none, none, 10.25, 10.833333333333332, 12.388888888888888, 12.925925925925926, 13.200617283950617,
          14.800411522633745, 15.616941015089164, 15.911294010059443, 16.940862673372962, 18.543908448915307});
     expect_near(values_over(Hma(5), prices),
-                {kNone, kNone, kNone, kNone, kNone, 15.95, 14.622222222222225, 16.566666666666663,
+                {none, none, none, none, none, 15.95, 14.622222222222225, 16.566666666666663,
                  18.477777777777778, 17.622222222222224, 18.233333333333334, 21.31111111111111});
 }
 
@@ -83,7 +80,7 @@ TEST(Averages, SayWhenTheyAreReady) {
 }
 
 TEST(Averages, ABadSampleCostsOnlyTheBarsThatHoldIt) {
-    for (const double bad : {kNone, kInfinity}) {
+    for (const double bad : {nan, infinity}) {
         std::vector<double> series = prices;
         series[2] = bad;
         const auto wma = values_over(Wma(3), series), hma = values_over(Hma(4), series);
@@ -135,10 +132,10 @@ TEST(Hma, RunsItsSourceOnceAndSavesItInBothAverages) {
 }
 
 TEST(LogExp, GiveNothingWhereThereIsNoResult) {
-    expect_near(values_over(Log(2.0), {8, 0, -1, kNone, 0.5}), {3, kNone, kNone, kNone, -1});
+    expect_near(values_over(Log(2.0), {8, 0, -1, none, 0.5}), {3, none, none, none, -1});
     EXPECT_EQ(values_over(Log(10.0), {1000})[0], 2.9999999999999996);  // ln 1000 / ln 10
     EXPECT_EQ(values_over(Log(), {std::numbers::e})[0], 1.0);
-    expect_near(values_over(Exp(), {1, 710, -1000, kNone}), {std::numbers::e, kNone, 0, kNone});
+    expect_near(values_over(Exp(), {1, 710, -1000, none}), {std::numbers::e, none, 0, none});
     EXPECT_EQ(values_over(Exp(2.0), {10})[0], 1024.0);
 }
 
@@ -149,7 +146,7 @@ TEST(LogExp, BelongToOneBase) {
                     .error()
                     .text()
                     .starts_with("field `base`: state was saved with 10 but this run is configured with 10.0"));
-    for (const double base : {0.0, 1.0, -2.0, kNone, kInfinity}) EXPECT_FALSE(is_base(base));
+    for (const double base : {0.0, 1.0, -2.0, nan, infinity}) EXPECT_FALSE(is_base(base));
 }
 
 }  // namespace

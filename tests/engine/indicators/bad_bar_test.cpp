@@ -44,7 +44,7 @@ double distance(double output, double undisturbed, bool is_window) {
 
 TEST_P(BadBar, CostsTheBarsItReaches) {
     const auto& [name, built, bad, reach, is_window] = GetParam();
-    for (const double number : {none, -std::numeric_limits<double>::infinity()}) {
+    for (const double number : {none, -infinity}) {
         Chain<Candle, double> undisturbed = built, disturbed = built, resumed = built;
         for (std::size_t i = 0; i < sample_bars.size(); ++i) {
             Candle bar = sample_bars[i];

@@ -44,7 +44,6 @@ std::vector<std::string> built(auto core, const Bars& bars) {
 }
 
 using Outputs = std::vector<std::string>;
-constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
 TEST(Resample, CountsCandlesAndNotBars) {
     const Bars bars{Candle{10, 12, 9, 11, 100}, std::nullopt, Candle{11, 13, 10, 12, 50},
@@ -68,7 +67,7 @@ TEST(Accumulate, ClosesABarWhenItsMeasureReachesTheThreshold) {
     EXPECT_EQ(built(Accumulate<VolumeMeasure>(100), {volume(nan), volume(100), volume(100)}),
               (Outputs{"-", "10 11 9 10 NaN", "10 11 9 10 100"}));
     EXPECT_THROW(Accumulate<VolumeMeasure>(0.0), InvariantFailure);
-    EXPECT_THROW(Accumulate<VolumeMeasure>(std::numeric_limits<double>::infinity()), InvariantFailure);
+    EXPECT_THROW(Accumulate<VolumeMeasure>{infinity}, InvariantFailure);
 }
 
 TEST(BarBuilders, ResumeABarInProgress) {

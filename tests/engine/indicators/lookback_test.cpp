@@ -7,7 +7,6 @@
 namespace torvex {
 namespace {
 
-const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
 const std::nullopt_t gap = std::nullopt;
 
 const IndicatorRow lookbacks[] = {

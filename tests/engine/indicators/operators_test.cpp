@@ -9,9 +9,6 @@
 namespace torvex {
 namespace {
 
-constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-
 Chain<Atom, double> average() { return over(Sma(5), close()); }
 Chain<Atom, bool> is_rising() { return over(GtOp(), close(), field(BarField::open)); }
 Chain<Atom, bool> is_high() { return over(GtOp(), close(), average()); }
@@ -43,16 +40,16 @@ TEST(Arithmetic, RefusesWhatHasNoResult) {
     EXPECT_EQ(joined(SubOp(), 10.0, 3.0), 7.0);
     EXPECT_EQ(joined(DivOp(), 6.0, 2.0), 3.0);
     EXPECT_FALSE(joined(DivOp(), 6.0, -0.0));
-    EXPECT_TRUE(joined(DivOp(), 6.0, kNaN));
+    EXPECT_TRUE(joined(DivOp(), 6.0, nan));
     EXPECT_FALSE(joined(PowOp(), -8.0, 1.0 / 3.0));
     EXPECT_FALSE(joined(PowOp(), 10.0, 400.0));
     EXPECT_EQ(joined(PowOp(), 2.0, -1100.0), 0.0);
-    EXPECT_EQ(joined(PowOp(), kNaN, 0.0), 1.0);
+    EXPECT_EQ(joined(PowOp(), nan, 0.0), 1.0);
 }
 
 TEST(Arithmetic, LargerAndSmallerTakeTheRightSideUnlessTheLeftOneWins) {
-    EXPECT_EQ(joined(MaxOp(), kNaN, 5.0), 5.0);
-    EXPECT_TRUE(std::isnan(*joined(MaxOp(), 5.0, kNaN)));
+    EXPECT_EQ(joined(MaxOp(), nan, 5.0), 5.0);
+    EXPECT_TRUE(std::isnan(*joined(MaxOp(), 5.0, nan)));
     EXPECT_TRUE(std::signbit(*joined(MaxOp(), 0.0, -0.0)));
     EXPECT_FALSE(std::signbit(*joined(MinOp(), -0.0, 0.0)));
 }
@@ -71,12 +68,12 @@ TEST(Comparisons, TellRealsApartOnlyBeyondTheirTolerance) {
         {10.4, 10.0, Tolerance::of(0.5), "ge le eq "},
         {10.6, 10.0, Tolerance::of(0.5), "gt ge ne "},
         {1.0, 1.0, Tolerance::of(-1.0), "ge le eq "},  // a negative epsilon acts as 0, and so does a NaN
-        {1.0, 1.0, Tolerance::of(kNaN), "ge le eq "},
-        {kNaN, 1.0, {}, ""},
-        {kInfinity, kInfinity, {}, "ge le eq "},
-        {-kInfinity, kInfinity, {}, "lt le ne "},
-        {5.0, kInfinity, {}, "lt le ne "},
-        {kInfinity, 5.0, Tolerance::of(0.5), "gt ge ne "},
+        {1.0, 1.0, Tolerance::of(nan), "ge le eq "},
+        {nan, 1.0, {}, ""},
+        {infinity, infinity, {}, "ge le eq "},
+        {-infinity, infinity, {}, "lt le ne "},
+        {5.0, infinity, {}, "lt le ne "},
+        {infinity, 5.0, Tolerance::of(0.5), "gt ge ne "},
     };
     for (const auto& [left, right, tolerance, holding] : cases) {
         std::string found;
@@ -103,11 +100,11 @@ TEST(Connectives, JoinBooleansAndTexts) {
 }
 
 TEST(Functions, GiveNothingOutsideTheirDomain) {
-    EXPECT_EQ(outputs_of(Abs{})({-2, -0.0, kNaN, -kInfinity, std::nullopt}), "2 0 NaN inf -");
-    EXPECT_EQ(outputs_of(Sign{})({-2, -0.0, 7, kNaN, -kInfinity}), "-1 0 1 - -1");
-    EXPECT_EQ(outputs_of(Sqrt{})({4, -1, -0.0, kNaN, kInfinity}), "2 - -0 - inf");
-    EXPECT_EQ(outputs_of(Tanh{})({0, 20, -kInfinity, kNaN}), "0 1 -1 -");
-    EXPECT_EQ(outputs_of(Sigmoid{})({0, -1000, 1000, -kInfinity, kNaN}), "0.5 0 1 0 -");
+    EXPECT_EQ(outputs_of(Abs{})({-2, -0.0, nan, -infinity, std::nullopt}), "2 0 NaN inf -");
+    EXPECT_EQ(outputs_of(Sign{})({-2, -0.0, 7, nan, -infinity}), "-1 0 1 - -1");
+    EXPECT_EQ(outputs_of(Sqrt{})({4, -1, -0.0, nan, infinity}), "2 - -0 - inf");
+    EXPECT_EQ(outputs_of(Tanh{})({0, 20, -infinity, nan}), "0 1 -1 -");
+    EXPECT_EQ(outputs_of(Sigmoid{})({0, -1000, 1000, -infinity, nan}), "0.5 0 1 0 -");
 }
 
 TEST(Pointwise, AdvancesBothSidesOnEveryBar) {

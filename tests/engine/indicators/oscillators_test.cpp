@@ -22,8 +22,6 @@ INSTANTIATE_TEST_SUITE_P(Oscillators, EveryIndicator, testing::ValuesIn(oscillat
 
 using Reals = std::vector<double>;
 using Candles = std::vector<std::optional<Candle>>;
-constexpr double none = std::numeric_limits<double>::quiet_NaN(),
-                 infinity = std::numeric_limits<double>::infinity();
 
 Candle bar(double high, double low, double close) { return {close, high, low, close, 1.0}; }
 

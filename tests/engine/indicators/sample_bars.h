@@ -20,8 +20,6 @@ inline Chain<Candle, double> line(std::size_t line, Chain<Candle, Lines> multi) 
     return over(Component{line}, std::move(multi));
 }
 
-inline constexpr double none = std::numeric_limits<double>::quiet_NaN();
-
 // Compares what the chain gives for the sample bars, to nine digits; `none` is for nothing.
 inline void expect_values(Chain<Candle, double> chain, const std::vector<double>& expected) {
     for (std::size_t bar = 0; bar < sample_bars.size(); ++bar) {

@@ -16,7 +16,6 @@
 namespace torvex {
 namespace {
 
-const double nan = std::numeric_limits<double>::quiet_NaN();
 const std::nullopt_t gap = std::nullopt;
 
 Chain<Atom, bool> is_rising() { return over(CrossesAbove{}, close(), field(BarField::open)); }

@@ -95,8 +95,6 @@ TEST(Statistics, AgreeWithPandas) {
 }
 
 TEST(Statistics, AreWholeAgainOnceABadSampleHasLeft) {
-    const double nan = std::numeric_limits<double>::quiet_NaN(),
-                 infinity = std::numeric_limits<double>::infinity();
     Pairs pairs{{infinity, 1.0}, {2.0, -infinity}, {nan, 3.0}, {1.0, nan}};
     pairs.insert(pairs.end(), eight_pairs.begin(), eight_pairs.end());
     for (const Reference& reference : references) {

@@ -38,7 +38,7 @@ TEST(VolumeLines, AddUpFromTheFirstBar) {
 }
 
 TEST(Obv, NeitherRisesNorFallsToAndFromAPriceThatIsNotFinite) {
-    for (const double price : {none, std::numeric_limits<double>::infinity()}) {
+    for (const double price : {none, infinity}) {
         EXPECT_EQ(outputs_of(Obv{})({traded(1, 10), traded(price, 20), traded(1, 30), traded(2, 40)}),
                   "10 10 10 50");
     }
@@ -60,7 +60,7 @@ TEST(Mfi, IsAHundredWithoutFallingMoney) {
 }
 
 TEST(Mfi, IsUnknownWhileTheFlowOfAPriceThatIsNotFiniteIsHeld) {
-    for (const double price : {none, std::numeric_limits<double>::infinity()}) {
+    for (const double price : {none, infinity}) {
         EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, 1), traded(3, 1), traded(price, 1), traded(2, 1),
                                       traded(3, 1), traded(2, 1)}),
                   "- - 100 NaN NaN NaN 60");

@@ -1,19 +1,16 @@
 // The windows that indicators are built on.
 #include <gtest/gtest.h>
 #include <random>
-#include <set>
 #include <sys/resource.h>
 
 #include "indicators/windows/window_covariance.h"
 #include "indicators/windows/window_extreme.h"
 #include "indicators/windows/window_quantile.h"
 #include "indicators/windows/window_stats.h"
+#include "reals.h"
 
 namespace torvex {
 namespace {
-
-const double nan = std::numeric_limits<double>::quiet_NaN();
-const double infinity = std::numeric_limits<double>::infinity();
 
 // The value of the last update.
 template <class Window>

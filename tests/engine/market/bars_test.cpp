@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "failure.h"
 #include "market/atom.h"
 
 namespace torvex {
@@ -35,15 +36,6 @@ TEST(Candle, DerivesItsPricesInOneOrder) {
     const Candle bar{0.0, 0.1, 0.2, 0.3, 0.0};
     EXPECT_EQ(bar.typical(), 0.20000000000000004);
     EXPECT_EQ(bar.median(), 0.15000000000000002);
-}
-
-std::string failure_of(auto action) {
-    try {
-        action();
-    } catch (const InvariantFailure& failure) {
-        return failure.what();
-    }
-    return "nothing failed";
 }
 
 SchemaPtr schema() {

@@ -1,5 +1,5 @@
-// Runs for the tests of metrics: what a paper account leaves behind that trades three symbols at random, without costs,
-// and closes everything at the end.
+// Runs for the tests of metrics: what a paper account leaves behind that trades three symbols at random,
+// without costs, and closes everything at the end.
 #pragma once
 
 #include <gtest/gtest.h>

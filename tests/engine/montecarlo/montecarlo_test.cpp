@@ -2,6 +2,7 @@
 
 #include "../metrics/runs.h"
 #include "metrics/returns.h"
+#include "reals.h"
 
 namespace torvex {
 namespace {
@@ -108,8 +109,6 @@ TEST(MonteCarlo, RefusesWhatItCannotDoBeforeItDrawsAnything) {
 }
 
 TEST(Samples, HavePercentilesAndADeviation) {
-    const double nan = std::numeric_limits<double>::quiet_NaN(),
-                 infinity = std::numeric_limits<double>::infinity();
     EXPECT_NEAR(*percentile({1, 4, 3, nan, 2}, 0.025), 1.075, 1e-12);
     EXPECT_EQ(*percentile({1, 2, 3, 4}, 2), 4);
     EXPECT_FALSE(percentile({nan}, 0.5) || percentile({1}, nan));

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "failure.h"
 #include "indicators/ema.h"
 #include "runtime/adapter.h"
 #include "runtime/leaves/bar_field.h"
@@ -26,15 +27,6 @@ AnyChain boolean() { return over(IsHigh(), over(Field{BarField::close}, Atoms(Pi
 AnyChain time_of_bar() { return over(Time(), Atoms(Pick())); }
 
 const Candle candle{12, 12, 12, 12, 0};
-
-std::string failure_of(auto action) {
-    try {
-        action();
-    } catch (const InvariantFailure& failure) {
-        return failure.what();
-    }
-    return "nothing failed";
-}
 
 TEST(AnyChain, ConvertsToItsOwnTypeOnly) {
     EXPECT_TRUE(real().into_real());

@@ -67,11 +67,13 @@ TEST(Pick, ForgetsASeriesThatDoesNotQuote) {
 
 TEST(Pick, StopsASliceWhereSteppingStops) {
     const auto total_of = [](Pick pick) {
-        return over(make::cum_sum(), over(make::field(BarField::close), Chain<Snapshot, Atom>(std::move(pick))));
+        return over(make::cum_sum(),
+                    over(make::field(BarField::close), Chain<Snapshot, Atom>(std::move(pick))));
     };
-    auto stepped = over(make::sub(), total_of(Pick::matching({Symbol("A"), {}})), total_of(Pick())), sliced = stepped;
-    const std::vector<Snapshot> bars = {snapshot({{"A", 1}}), snapshot({{"A", 2}}), snapshot({{"A", 5}, {"B", 1}}),
-                                        snapshot({{"A", 7}})};
+    auto stepped = over(make::sub(), total_of(Pick::matching({Symbol("A"), {}})), total_of(Pick())),
+         sliced = stepped;
+    const std::vector<Snapshot> bars = {snapshot({{"A", 1}}), snapshot({{"A", 2}}),
+                                        snapshot({{"A", 5}, {"B", 1}}), snapshot({{"A", 7}})};
     EXPECT_THROW(for (const Snapshot& bar : bars) stepped->update(bar), Stopped);
     MaybeReal room[kSlice];
     EXPECT_THROW(sliced->update_slice(bars, room), Stopped);
@@ -110,10 +112,9 @@ TEST(Get, ReadsTheRowsWithItsColumns) {
         other.add_typed(key, *own->type_of(other.size()));
     }
     auto funding = over(GetReal{own, 0}, Chain<Atom, Atom>(Identity<Atom>()));
-    const double infinity = std::numeric_limits<double>::infinity();
     EXPECT_EQ(*funding->update(with(own, -0.0)), 0.0);
-    for (const Atom& atom :
-         {with(std::move(other).finish(), 1.0), with(own, {}), with(own, infinity), with(own, std::nan("")), bar(1)}) {
+    for (const Atom& atom : {with(std::move(other).finish(), 1.0), with(own, {}), with(own, infinity),
+                             with(own, std::nan("")), bar(1)}) {
         EXPECT_FALSE(funding->update(atom));
     }
     EXPECT_FALSE(funding->value());

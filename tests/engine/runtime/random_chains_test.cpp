@@ -1,5 +1,5 @@
-// Chains pass on values that are lent, in slices and in nodes that copies share. Whatever a chain is made of, and
-// however it is run, it must give the same.
+// Chains pass on values that are lent, in slices and in nodes that copies share. Whatever a chain is made of,
+// and however it is run, it must give the same.
 #include <random>
 
 #include "every_indicator.h"
@@ -73,8 +73,8 @@ void fill_in(Snapshot& snapshot, Random& random) {
 template <class Out>
 using As = std::type_identity<Out>;
 
-// Grows chains of any output over one type of input. Lines of the same multi-output indicators share it, or each
-// has a copy of its own: the chains of one seed must give the same.
+// Grows chains of any output over one type of input. Lines of the same multi-output indicators share it, or
+// each has a copy of its own: the chains of one seed must give the same.
 template <class In>
 class Grower {
 public:
@@ -271,8 +271,8 @@ Bars in_columns(const std::vector<Candle>& bars, std::vector<double>& columns) {
     return Bars::in_columns({column(0), column(1), column(2), column(3), column(4)}, bars.size());
 }
 
-// Steps the chain in slices of random lengths, of which each goes away before the next comes, and puts a copy in
-// its place now and then.
+// Steps the chain in slices of random lengths, of which each goes away before the next comes, and puts a copy
+// in its place now and then.
 template <class In>
 void expect_in_slices(std::span<const Shown> expected, Chain<In, double> chain, std::span<const In> inputs,
                       Random& random) {

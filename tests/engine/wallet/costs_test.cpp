@@ -1,13 +1,10 @@
 #include <gtest/gtest.h>
-#include <limits>
 
+#include "reals.h"
 #include "wallet/costs/trading_costs.h"
 
 namespace torvex {
 namespace {
-
-constexpr double nan = std::numeric_limits<double>::quiet_NaN();
-constexpr double infinity = std::numeric_limits<double>::infinity();
 
 std::shared_ptr<const CommissionModel> shared(CommissionModel model) {
     return std::make_shared<const CommissionModel>(std::move(model));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <limits>
 
+#include "reals.h"
 #include "wallet/marked_sum.h"
 #include "wallet/trim.h"
 
@@ -43,7 +44,7 @@ TEST(SavedSize, IsAnObjectWithOneKey) {
 }
 
 TEST(MarkedSum, AddsTheSmallestFirstToTheStart) {
-    const double large = 1e16, nan = std::numeric_limits<double>::quiet_NaN();
+    const double large = 1e16;
     const double sum = (((100.0 - large) - 0.25) + 0.1) + large;
     EXPECT_EQ(marked_sum(100.0, std::vector{0.1, large, -0.25, -large}), sum);
     EXPECT_EQ(marked_sum(100.0, std::vector{-large, -0.25, large, 0.1}), sum);

@@ -2,15 +2,13 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <limits>
 
+#include "reals.h"
 #include "wallet/paper/paper_wallet.h"
 
 namespace torvex {
 
 inline const Symbol btc("BTC"), eth("ETH"), sol("SOL");
-inline constexpr double nan = std::numeric_limits<double>::quiet_NaN();
-inline constexpr double infinity = std::numeric_limits<double>::infinity();
 
 inline Candle bar(double open, double high, double low, double close) {
     return {open, high, low, close, 100.0};
