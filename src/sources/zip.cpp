@@ -1,7 +1,6 @@
 #include "sources/zip.h"
 
 #include <cstdint>
-#include <limits>
 #include <optional>
 #include <zlib.h>
 

@@ -7,9 +7,6 @@
 
 namespace torvex::python {
 
-// The names of the lines that a multi-output indicator gives, in their order.
-using LineNames = std::span<const char* const>;
-
 struct AnyMulti {
     LineNames names;
     Carrier<Lines> chain;

@@ -13,6 +13,7 @@ struct From<Column> {
     static Column convert(PyObject* object) { return Column::of(object, "series"); }
 };
 
+inline MetricSettings no_settings(Arguments&) { return {}; }
 // bars_per_year
 inline MetricSettings take_year(Arguments& arguments) { return {.bars_per_year = arguments.take<double>()}; }
 // risk_free_rate, bars_per_year

@@ -16,8 +16,6 @@ std::vector<DrawdownSegment> segments(Arguments& arguments) {
 }
 double ulcer(Arguments& arguments) { return ulcer_index(arguments.take<Column>().values()); }
 
-MetricSettings no_settings(Arguments&) { return {}; }
-
 // equity_curve, initial_equity and settings
 template <auto number, auto take_settings>
 auto of_growth(Arguments& arguments) {

@@ -8,7 +8,6 @@
 namespace torvex::python {
 namespace {
 
-MetricSettings no_settings(Arguments&) { return {}; }
 MetricSettings take_threshold(Arguments& arguments) { return {.risk_free_rate = arguments.take<double>()}; }
 
 // One number out of what a series of returns is like.

@@ -1,7 +1,5 @@
 #include "indicators/windows/window_stats.h"
 
-#include <algorithm>
-
 #include "indicators/windows/saved_window.h"
 
 namespace torvex {

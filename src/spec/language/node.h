@@ -22,9 +22,6 @@ public:
     // One value for each field of the tag's form. `is_open` where one of them stands for a placeholder.
     Node(const Tag& tag, std::vector<Value> values, bool is_open = false);
 
-    // Where a placeholder stands for everything behind the tag. Such a node has no values, and is never built.
-    static Node without_body(const Tag& tag) { return Node(tag, {}, true); }
-
     const Tag& tag() const { return tag_; }
     bool is_open() const { return is_open_; }
     const std::vector<Value>& values() const { return values_; }
