@@ -1,5 +1,5 @@
-// The engine's own runs of what speed.py runs from Python: over bars in memory, and nothing of Python around them. speed.py
-// calls this library through ctypes.
+// The engine's own runs of what speed.py runs from Python: over bars in memory, and nothing of Python around
+// them. speed.py calls this library through ctypes.
 #include <string_view>
 #include <variant>
 

@@ -1,6 +1,5 @@
 #include "base/parallel.h"
 
-#include <algorithm>
 #include <mutex>
 #include <pthread.h>
 #include <thread>
@@ -11,8 +10,8 @@
 namespace torvex {
 namespace {
 
-// The cores that no loop uses. Threads live as long as their loop and not in a pool, which a forked child would wait
-// for in vain; the child only has to count its cores anew.
+// The cores that no loop uses. Threads live as long as their loop and not in a pool, which a forked child would
+// wait for in vain; the child only has to count its cores anew.
 class SpareCores {
 public:
     SpareCores() {

@@ -9,8 +9,9 @@
 namespace torvex::http {
 namespace {
 
-// A forked process must not touch the connections that it inherits, for they are its parent's. It leaves behind what
-// is in the pools, and starts with empty ones. The lock is that of all pools: none is half changed when a process forks.
+// A forked process must not touch the connections that it inherits, for they are its parent's. It leaves behind
+// what is in the pools, and starts with empty ones. The lock is that of all pools: none is half changed when a
+// process forks.
 std::mutex pools;
 int forks = 0;  // between this process and the first
 [[maybe_unused]] const int watched =

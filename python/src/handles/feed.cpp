@@ -60,7 +60,8 @@ Ref feed_list(auto& handle, PyObject* data) {
     return list;
 }
 
-// The lines of a multi-output indicator, one after the other: a single array is much quicker to get than several.
+// The lines of a multi-output indicator, one after the other: a single array is much quicker to get than
+// several.
 class LineColumns {
 public:
     explicit LineColumns(std::size_t lines) : lines_(lines) {}

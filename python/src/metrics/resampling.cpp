@@ -34,8 +34,8 @@ std::string write(const MonteCarloConfig& config) {
 
 // --- resampling -------------------------------------------------------------------------------------------
 
-// One row as a list. Rows share their numbers, since an object for each index would take five times the memory. A row
-// may be long, so Ctrl-C is looked for on the way.
+// One row as a list. Rows share their numbers, since an object for each index would take five times the memory.
+// A row may be long, so Ctrl-C is looked for on the way.
 Ref next_row(Resampler& resampler, std::vector<Ref>& numbers) {
     constexpr Py_ssize_t kIndicesBetweenLooks = 1 << 20;
     checked(PyErr_CheckSignals());

@@ -5,7 +5,8 @@
 namespace torvex::python {
 namespace {
 
-// Adds a column of what `make` makes for each row. Long series take their time, so Ctrl-C is looked for between two.
+// Adds a column of what `make` makes for each row. Long series take their time, so Ctrl-C is looked for between
+// two.
 template <class Make>
 void add_column(const Ref& columns, std::string_view name, const Series& series, Make make) {
     checked(PyErr_CheckSignals());

@@ -6,8 +6,9 @@
 namespace torvex::python {
 namespace {
 
-// An interpreter that shuts down ends every other thread that asks for its lock, by unwinding it. That would run into
-// functions that nothing may leave, and abort the process; so the thread waits here until the process has ended.
+// An interpreter that shuts down ends every other thread that asks for its lock, by unwinding it. That would
+// run into functions that nothing may leave, and abort the process; so the thread waits here until the process
+// has ended.
 auto or_wait_for_the_end(auto take_lock) {
     try {
         return take_lock();

@@ -8,9 +8,9 @@
 namespace torvex::python {
 namespace {
 
-// The value of a default as it is written: None, True, False, a text or a number. It is read without Python code, which could let
-// another thread have the interpreter lock: signatures are made inside statics, and a thread that waits for one of those
-// keeps the lock.
+// The value of a default as it is written: None, True, False, a text or a number. It is read without Python
+// code, which could let another thread have the interpreter lock: signatures are made inside statics, and a
+// thread that waits for one of those keeps the lock.
 Ref literal(std::string_view written) {
     if (written == "...") return {};
     if (written == "None") return none();
