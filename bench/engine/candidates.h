@@ -1,5 +1,5 @@
-// What a rolling highest or lowest is compared with: the positions that can still hold the extreme of a window, in a
-// ring that is never full.
+// What a rolling highest or lowest is compared with: the positions that can still hold the extreme of a window,
+// in a ring that is never full.
 #pragma once
 
 #include <bit>

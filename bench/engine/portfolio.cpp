@@ -1,10 +1,10 @@
-// What it costs to run several strategies on one account, measured against the same strategies on accounts of their own.
+// What it costs to run several strategies on one account, measured against the same strategies on accounts of
+// their own.
 #include "portfolio/portfolio.h"
 
 #include "backtest/drive.h"
-#include "indicators/makers.h"
-#include "ratio.h"
-#include "runtime/leaves/pick.h"
+#include "indicators/series_of.h"
+#include "market.h"
 #include "strategies/single_asset.h"
 #include "wallet/paper/paper_wallet.h"
 
@@ -12,12 +12,11 @@ namespace torvex::bench {
 namespace {
 
 constexpr std::size_t kRunBars = 100'000, kChildren = 5;
-const Symbol symbol("BTC");
+const Symbol symbol = asset(0);
 
 // Long while the price is above its average over a window that differs from child to child.
 std::unique_ptr<Strategy> trend(std::size_t child) {
-    const Source close =
-        over(make::field(BarField::close), Chain<Snapshot, Atom>(Pick::matching({symbol, {}})));
+    const Source close = close_of(symbol);
     const Source average = over(make::sma(20 + 10 * child), close);
     SingleAssetRules rules;
     rules.enter_long = over(make::gt({}), close, average);
@@ -33,10 +32,7 @@ void run(Strategy& strategy, std::span<const Snapshot> bars, double funds) {
 }
 
 const Comparisons portfolios([] {
-    std::vector<Snapshot> bars;
-    for (const double price : std::span(prices()).first(kRunBars)) {
-        bars.emplace_back().push(symbol, {}, {Candle{price, price + 1, price - 1, price, 1e6}, {}, {}});
-    }
+    const std::vector<Snapshot> bars = market(kRunBars, 1);
     Children children;
     for (std::size_t i = 0; i < kChildren; ++i) children.emplace_back(std::to_string(i), trend(i));
     Portfolio portfolio(Joint(Book(1000 * kChildren)), children, {});

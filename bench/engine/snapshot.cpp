@@ -3,6 +3,7 @@
 
 #include "chains.h"
 #include "indicators/ema.h"
+#include "market.h"
 #include "runtime/leaves/bar_field.h"
 #include "runtime/leaves/pick.h"
 
@@ -10,21 +11,6 @@ namespace torvex::bench {
 namespace {
 
 constexpr std::size_t kSnapshots = 20'000;
-
-std::string name(std::size_t asset) { return "ASSET" + std::to_string(asset); }
-
-std::vector<Snapshot> market(std::size_t bars, std::size_t assets) {
-    std::vector<Symbol> symbols;
-    for (std::size_t asset = 0; asset < assets; ++asset) symbols.emplace_back(name(asset));
-    std::vector<Snapshot> snapshots(bars);
-    for (std::size_t bar = 0; bar < bars; ++bar) {
-        const double price = prices()[bar];
-        for (const Symbol& symbol : symbols) {
-            snapshots[bar].push(symbol, {}, {Candle{price, price, price, price, 1.0}, {}, {}});
-        }
-    }
-    return snapshots;
-}
 
 double sum_of_closes(const std::vector<Snapshot>& snapshots, const Selector& selector) {
     double sum = 0.0;
@@ -44,7 +30,7 @@ void narrow_lookup() {
             by_hand[bar].push_back({entry.symbol->str(), *entry.atom.candle});
         }
     }
-    const std::string wanted = name(3);
+    const std::string wanted = asset(3).str();
     compare(
         "a symbol among 5", 2.0, kSnapshots,
         [&] {
@@ -62,7 +48,7 @@ void wide_lookup() {
     constexpr std::size_t bars = 16, rounds = 1000;
     const auto wide = market(bars, 500), narrow = market(bars, 32);
     const auto run = [](const std::vector<Snapshot>& snapshots) {
-        const Selector selector{Symbol(name(31)), {}};
+        const Selector selector{asset(31), {}};
         for (std::size_t round = 0; round < rounds; ++round) keep(sum_of_closes(snapshots, selector));
     };
     compare(
@@ -70,8 +56,7 @@ void wide_lookup() {
 }
 
 Chain<Snapshot, double> average_close() {
-    return over(Ema(20),
-                over(Field{BarField::close}, Chain<Snapshot, Atom>(Pick::matching({Symbol(name(0)), {}}))));
+    return over(Ema(20), over(Field{BarField::close}, Chain<Snapshot, Atom>(Pick::matching({asset(0), {}}))));
 }
 
 void run(Chain<Snapshot, double> chain, const std::vector<Snapshot>& snapshots) {
@@ -86,7 +71,7 @@ void chain_of_snapshots() {
         "ema(20) of a symbol's close", 2.0, kSnapshots, [&] { run(average_close(), snapshots); },
         [&] {
             std::vector<double> outputs(snapshots.size());
-            const Symbol wanted(name(0));
+            const Symbol wanted = asset(0);
             const double alpha = 2.0 / 21.0;
             double average = prices()[0], *output = outputs.data();
             for (const Snapshot& snapshot : snapshots) {
@@ -101,8 +86,8 @@ void chain_of_snapshots() {
         });
 }
 
-// Reading shares no reference count, or the threads would wait for each other on every bar. Eight that take at most
-// twice the time of one after another on their processors are at least four times as fast.
+// Reading shares no reference count, or the threads would wait for each other on every bar. Eight that take at
+// most twice the time of one after another on their processors are at least four times as fast.
 void many_readers() {
     constexpr std::size_t readers = 8, rounds = 20;
     if (std::thread::hardware_concurrency() < readers) return;

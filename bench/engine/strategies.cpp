@@ -1,7 +1,7 @@
 // What a run adds to the work of its chains and its account, and what many symbols cost a basket.
 #include "backtest/drive.h"
-#include "chains.h"
 #include "indicators/series_of.h"
+#include "market.h"
 #include "strategies/basket.h"
 #include "strategies/presets.h"
 #include "wallet/paper/paper_wallet.h"
@@ -23,19 +23,7 @@ private:
     std::size_t left_;
 };
 
-std::vector<Snapshot> market(std::size_t bars, std::size_t assets) {
-    std::vector<Symbol> symbols;
-    for (std::size_t asset = 0; asset < assets; ++asset) symbols.emplace_back("ASSET" + std::to_string(asset));
-    std::vector<Snapshot> snapshots(bars);
-    for (std::size_t bar = 0; bar < bars; ++bar) {
-        for (std::size_t asset = 0; asset < assets; ++asset) {
-            const double price = prices()[bar + 100 * asset];
-            snapshots[bar].push(symbols[asset], {}, {Candle{price, price + 1, price - 1, price, 1.0}, {}, {}});
-        }
-    }
-    return snapshots;
-}
-const Symbol asset("ASSET0");
+const Symbol traded = asset(0);
 
 // A crossover of averages as one would write it without the rest.
 void crossover_by_hand(SingleAsset& rules, std::span<const Snapshot> bars) {
@@ -46,19 +34,19 @@ void crossover_by_hand(SingleAsset& rules, std::span<const Snapshot> bars) {
     std::vector<double> equity;
     const auto all = Size::value_fraction(1.0);
     while (const Snapshot* bar = source.next()) {
-        const SymbolBar fed{asset, *bar->bar_of(asset)};
+        const SymbolBar fed{traded, *bar->bar_of(traded)};
         for (const Order& fill : account.advance({&fed, 1})) {
             position.apply(fill);
             book.apply(fill);
         }
         position.update(fed.bar);
-        book.update(asset, fed.bar);
+        book.update(traded, fed.bar);
         const bool up = rules.enter_long->update(*bar).value_or(false),
                    down = rules.exit_long->update(*bar).value_or(false);
         keep(rules.enter_short->update(*bar));
         keep(rules.exit_short->update(*bar));
-        if (up && !position.is_long()) account.set(asset, Side::buy, all);
-        if (down && !position.is_short()) account.set(asset, Side::sell, all);
+        if (up && !position.is_long()) account.set(traded, Side::buy, all);
+        if (down && !position.is_short()) account.set(traded, Side::sell, all);
         equity.push_back(account.equity());
     }
     keep(equity);
@@ -66,7 +54,7 @@ void crossover_by_hand(SingleAsset& rules, std::span<const Snapshot> bars) {
 
 const Comparisons runs([] {
     const std::vector<Snapshot> bars = market(10'000, 1);
-    SingleAsset strategy = *ma_crossover(asset, 10, 30), peer = strategy;
+    SingleAsset strategy = *ma_crossover(traded, 10, 30), peer = strategy;
     compare(
         "a run of one symbol", 1.5, kRunBars,
         [&] {
