@@ -1,4 +1,4 @@
-// Divisions, each with its answer to nothing below the line.
+// Divisions, and what each gives where there is nothing to divide by.
 #pragma once
 
 #include "runtime/maybe.h"
