@@ -13,3 +13,8 @@ def raises(error, text, note=None):
     assert caught.type is error
     assert text in str(caught.value)
     assert getattr(caught.value, "__notes__", []) == ([f"while processing '{note}'"] if note else [])
+
+
+def outcome(report):
+    """What a run came to, for comparisons with others."""
+    return report.equity_curve, [repr(fill) for fill in report.fills], report.ruin_bar

@@ -4,15 +4,11 @@ import threading
 
 import pytest
 import torvex as t
-from helpers import raises
+from helpers import outcome, raises
 from samples import CANDLES, FRAME, SNAPSHOTS
 from torvex import Atom, PaperWallet, SpecError, Strategy, check_spec, close, load_spec, rsi, sma
 
 BARS = [{"BTC": candle} for candle in CANDLES]
-
-
-def outcome(report):
-    return report.equity_curve, [repr(fill) for fill in report.fills], report.ruin_bar
 
 
 def run(spec, bars=BARS, funds=10_000.0):

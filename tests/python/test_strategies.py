@@ -10,7 +10,7 @@ from _thread import interrupt_main
 import numpy
 import pytest
 import torvex
-from helpers import raises
+from helpers import outcome, raises
 from samples import CANDLES, FRAME
 from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
 from torvex import close, every, identity, never, pick, sma, value
@@ -21,10 +21,6 @@ TREND = Strategy("BTC").long_on(RISES, FALLS)
 
 def run(strategy, frame=FRAME, funds=10_000.0):
     return strategy.run(PaperWallet(funds), frame)
-
-
-def outcome(report):
-    return report.equity_curve, [repr(fill) for fill in report.fills]
 
 
 # --- what a strategy does ---
@@ -294,8 +290,8 @@ def slow_run():
 def test_a_signal_ends_a_run_within_a_second():
     strategy, frame = slow_run()
     wallet = PaperWallet(1000.0)
-    threading.Timer(0.3, interrupt_main).start()
     start = time.monotonic()
+    threading.Timer(0.3, interrupt_main).start()
     with pytest.raises(KeyboardInterrupt):
         strategy.run(wallet, frame)
     assert 0.3 <= time.monotonic() - start < 1.3
