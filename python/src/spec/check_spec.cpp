@@ -27,7 +27,7 @@ std::optional<std::string_view> required_type(const SpecHole& hole) {
     }
     return {};
 }
-std::string write(const SpecHole& hole) {
+std::string write_hole(const SpecHole& hole) {
     const auto type = required_type(hole);
     return fill("SpecHole(name={}, origin={}, required_type={})", quoted(name(hole)), quoted(origin(hole)),
                 type ? fill("Some({})", quoted(*type)) : "None");
@@ -88,7 +88,7 @@ const ClassRow& class_row<DocumentCheck>() {
              property<param_types>(
                  "param_types",
                  "What each open `!param` has to be, by its name; None where that is not clear.")},
-        .slots = {repr<static_cast<std::string (*)(const DocumentCheck&)>(write)>()},
+        .slots = {repr<write>()},
     };
     return row;
 }
@@ -106,7 +106,7 @@ const ClassRow& class_row<SpecHole>() {
                        property<used>("used", "The same, with \"expression\" where it stands for a whole one."),
                        property<required_type>("required_type",
                                                "What it has to be, or None where that is not clear.")},
-        .slots = {repr<static_cast<std::string (*)(const SpecHole&)>(write)>()},
+        .slots = {repr<write_hole>()},
     };
     return row;
 }
