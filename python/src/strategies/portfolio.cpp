@@ -116,7 +116,7 @@ const ClassRow& class_row<PortfolioBuilder>() {
         .name = "Portfolio",
         .doc =
             "Several strategies on one account.\n\n"
-            "    both = Portfolio().add(\"trend\", trend).add(\"pair\", pair).weights([2, 1]).rebalance_on(monthly())\n"
+            "    both = Portfolio().add(\"trend\", trend).add(\"pair\", pair).weights([2, 1]).rebalance_on(every(20))\n"
             "    report = both.run(PaperWallet(10_000.0), snapshots)\n"
             "    report.attribution.equity  # what each of them was worth, bar by bar\n\n"
             "Each strategy trades its part of the capital as if that were an account of its own. What they want of one symbol\n"
@@ -132,8 +132,8 @@ const ClassRow& class_row<PortfolioBuilder>() {
                  "Share the capital out by these weights, one for each strategy in the order in which they were added.\n"
                  "Without them all have the same."),
              method<"rebalance_on", "signal", rebalance_on<Builder>>(
-                 "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)`. Otherwise\n"
-                 "each strategy keeps what it earns."),
+                 "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)` or\n"
+                 "`monthly(pick(\"BTC\"))`. Otherwise each strategy keeps what it earns."),
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),
