@@ -59,9 +59,9 @@ struct Account {
     double equity_at(const Symbol& symbol, double at) const;  // with the symbol valued at a price of its own
     OtherPositions other_positions(const Symbol& symbol, Mark mark) const;
 
-    // What is held, in the order in which it is to be closed: longs before shorts, whose buying back they pay for,
+    // Positions in the order in which they are to be closed: longs before shorts, whose buying back they pay for,
     // and the lowest price first.
-    std::vector<Symbol> closing_order() const;
+    std::vector<Symbol> closing_order(const SymbolTable<double>& open) const;
 
     bool is_untouched() const;  // nothing held, and no order working
     void drop_all_orders();

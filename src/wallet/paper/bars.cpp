@@ -46,14 +46,11 @@ void fill_protective_legs(Desk& desk, std::span<const Fed> fed, std::vector<Orde
     for (const auto& [symbol, quote] : fed) {
         const Protective* legs = account.protective.find(*symbol);
         if (!legs) continue;
-        const double position = account.position(*symbol);
-        const auto guarded_by = [&](const std::optional<Leg>& leg) {
-            return leg ? position - desk.beside(*symbol, leg->id, leg->holdings) : 0.0;
-        };
-        const auto fired = legs->fired(quote->bar, guarded_by(legs->stop), guarded_by(legs->take_profit));
+        const auto fired = legs->fired(quote->bar, desk.guarded(*symbol));
         if (!fired) continue;
+        const double beside = account.position(*symbol) - fired->position;
         queue.push_back({fired->position < 0.0,
-                         {*symbol, fired->kind, fired->leg.id, fired->price, 0.0, position - fired->position},
+                         {*symbol, fired->kind, fired->leg.id, fired->price, 0.0, beside},
                          fired->leg.size});
     }
     sort_by_turn(queue);
@@ -127,7 +124,7 @@ void split_liquidation(Desk& desk, std::vector<Order>& filled) {
 
 void liquidate(Desk& desk, std::vector<Order>& filled) {
     Account& account = desk.account;
-    for (const Symbol& symbol : account.closing_order()) {
+    for (const Symbol& symbol : account.closing_order(account.positions)) {
         if (!account.bars.find(symbol)) continue;
         const OrderId id = account.next_id.take();
         const std::size_t before = filled.size();

@@ -33,8 +33,13 @@ struct Desk {
     // Whether an order is older than the run that is on.
     bool is_aside(OrderId id) const { return aside && id < aside->first; }
 
+    // What is held of a symbol, or during a run what the run holds of it.
+    double own(const Symbol& symbol) const;
+    SymbolTable<double> own_positions() const;  // none of them flat
+
     // What the account holds of an order's symbol apart from what the order is about.
     double beside(const Symbol& symbol, OrderId id, std::optional<double> holdings) const;
+    Protective::Guarded guarded(const Symbol& symbol) const;
 
     // Takes the fill of an earlier order out of the run's account.
     void put_aside(const Order& fill);

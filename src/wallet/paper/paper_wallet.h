@@ -20,7 +20,7 @@ public:
 
     // --- the account ---
     double funds() const override { return desk_.account.funds; }
-    Units position(const Symbol& symbol) const override;
+    Units position(const Symbol& symbol) const override { return {symbol, desk_.own(symbol)}; }
     std::optional<double> price(const Symbol& symbol) const override;
     double equity() const override { return desk_.equity(); }
     std::vector<Units> positions() const override;  // in the order of the symbols' texts

@@ -50,8 +50,7 @@ std::vector<Order> PaperWallet::settle_pending() {
 
 std::vector<Order> PaperWallet::flatten() {
     std::vector<Order> filled;
-    for (const Symbol& symbol : desk_.account.closing_order()) {
-        if (is_flat(position(symbol).units)) continue;
+    for (const Symbol& symbol : desk_.account.closing_order(desk_.own_positions())) {
         std::ranges::copy(settle_position(symbol, 0.0), std::back_inserter(filled));
     }
     desk_.drop_all_orders();

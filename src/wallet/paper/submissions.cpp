@@ -52,11 +52,9 @@ Submission PaperWallet::set_position(const Units& target) {
     if (const auto error = unpriced(desk_.account, target.symbol))
         return refuse_order(id, target.symbol, *error);
     const std::optional<double> holdings = this->holdings(target.symbol);
-    const double units = target.units + holdings.value_or(0.0);
-    if (const auto error = insolvent(desk_, {target.symbol, units})) {
-        return refuse_order(id, target.symbol, *error);
-    }
-    desk_.account.pending[target.symbol] = TargetOrder{units, id, holdings};
+    const Units whole{target.symbol, holdings.value_or(0.0) + target.units};
+    if (const auto error = insolvent(desk_, whole)) return refuse_order(id, target.symbol, *error);
+    desk_.account.pending[target.symbol] = TargetOrder{target.units, id, holdings};
     return id;
 }
 

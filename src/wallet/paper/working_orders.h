@@ -1,7 +1,7 @@
 // The orders that wait in a paper wallet for a bar to fill them.
 //
 // An order of a run on an account that held something before says how many units of its symbol are the user's: its
-// target, its size and its trigger are about the rest.
+// target, its size and its trigger are about the rest, which they come on top of.
 #pragma once
 
 #include <algorithm>
@@ -86,14 +86,19 @@ struct Protective {
 
     bool is_empty() const { return !stop && !take_profit; }
 
+    // The signed units that each leg guards.
+    struct Guarded {
+        double by_stop = 0.0, by_take_profit = 0.0;
+    };
+
     struct Fired {
         Leg leg;
         OrderKind kind;
         double price;
         double position;  // what the leg guards
     };
-    // The stop wins where a bar reaches both legs. Each is told the signed units that it guards.
-    std::optional<Fired> fired(const Candle& bar, double by_stop, double by_take_profit) const;
+    // The stop wins where a bar reaches both legs.
+    std::optional<Fired> fired(const Candle& bar, const Guarded& guarded) const;
 
     // Drops the legs that the question does not hold for.
     void keep(auto holds) {
@@ -101,9 +106,10 @@ struct Protective {
         if (take_profit && !holds(*take_profit)) take_profit.reset();
     }
 
-    // An order has turned the position round. What was submitted before it guarded the old side, and so did a
-    // leg that the new side would already have set off before the bar. What is left was meant for the new side.
-    void keep_for_new_side(bool is_long, OrderId order, double close_before);
+    // An order has filled. A leg goes with what it guarded. Where the order has turned that round, what was submitted
+    // before it guarded the old side, and so did a leg that the new side would already have set off before the bar.
+    // What is left was meant for the new side.
+    void keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before);
 
     static constexpr const char* name = "struct Protective";
     static constexpr auto fields() {

@@ -65,5 +65,41 @@ TEST(Holdings, AreNoPartOfALiquidationThatTheRunSees) {
     EXPECT_TRUE(wallet.positions().empty());
 }
 
+// Where a run has sold as much as its owner holds, the account holds nothing. Both still have what is theirs.
+TEST(Holdings, AndARunThatCancelThemOutBothStay) {
+    PaperWallet wallet = wallet_with(1000, {.leverage = 4});
+    hold(wallet, btc, 2, 100);
+    wallet.set_stop(btc, 50, Size::position_fraction(1));
+    wallet.begin_run();
+    wallet.set_position({btc, -2});
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "sell 2 BTC at 100, market 2");
+    ASSERT_EQ(wallet.positions().size(), 1u);
+    EXPECT_EQ(wallet.positions()[0].units, -2);
+    EXPECT_EQ(wallet.equity(), 800);
+    wallet.update(btc, flat(110));
+    EXPECT_EQ(wallet.equity(), 780);
+    EXPECT_EQ(told(wallet.flatten()), "buy 2 BTC at 110, market 3");
+    wallet.end_run();
+    EXPECT_EQ(wallet.position(btc).units, 2);
+    EXPECT_EQ(told(wallet.update(btc, flat(40))), "sell 2 BTC at 40, stop 1");
+}
+
+TEST(Holdings, AreLeftAloneByTheOrdersOfAnEarlierRunToo) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run();
+    wallet.set_position({btc, 2});
+    wallet.update(btc, flat(100));
+    wallet.set_stop(btc, 90, Size::position_fraction(1));
+    wallet.end_run();
+    wallet.begin_run();
+    wallet.set_position({btc, 1});
+    wallet.update(btc, flat(100));
+    EXPECT_EQ(told(wallet.update(btc, flat(80))), "");
+    EXPECT_EQ(wallet.orders().back().units, 2);
+    wallet.end_run();
+    EXPECT_EQ(wallet.position(btc).units, 5);
+}
+
 }  // namespace
 }  // namespace torvex

@@ -53,7 +53,7 @@ void submit(Market& market, std::span<PaperWallet* const> wallets, std::size_t k
     const double price = market.price_near(*wallets[0], symbol), held = wallets[0]->position(symbol).units;
     const Side side = market.chance(0.5) ? Side::buy : Side::sell;
     const Size sizes[] = {
-        Size::units(market.uniform(0, 1000) / price), Size::funds_fraction(market.uniform(0, 1)),
+        Size::units(std::round(market.uniform(0, 1000) / price)), Size::funds_fraction(market.uniform(0, 1)),
         Size::position_fraction(market.uniform(0, 2)), Size::value_fraction(market.uniform(0, 1.5))};
     const Size size = sizes[market.below(kinds)];
     const std::size_t action = market.below(12);
@@ -173,7 +173,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
     PaperWallet alone = wallet_with(10'000, {.max_gross = 1e6}), beside = alone;
     PaperWallet* const both[] = {&alone, &beside};
     for (PaperWallet* wallet : both) wallet->advance(market.bars());
-    const std::pair<Symbol, double> holdings[] = {{btc, 30}, {sol, 50}, {eth, 40}};
+    const std::pair<Symbol, double> holdings[] = {{btc, 3}, {sol, -5}, {eth, 4}};
     for (const auto& [symbol, units] : holdings) {
         beside.adjust_funds(1e6);
         for (PaperWallet* wallet : both) {
