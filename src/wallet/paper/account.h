@@ -63,6 +63,18 @@ struct Account {
     // and the lowest price first.
     std::vector<Symbol> closing_order(const SymbolTable<double>& open) const;
 
+    // Shows action(symbol, order) every order that works, whatever its type.
+    void each_order(auto action) {
+        for (auto& [symbol, pending] : this->pending) {
+            std::visit([&](auto& order) { action(symbol, order); }, pending);
+        }
+        for (auto& [symbol, order] : limits) action(symbol, order);
+        for (auto& [symbol, legs] : protective) {
+            if (legs.stop) action(symbol, *legs.stop);
+            if (legs.take_profit) action(symbol, *legs.take_profit);
+        }
+    }
+
     bool is_untouched() const;  // nothing held, and no order working
     void drop_all_orders();
 

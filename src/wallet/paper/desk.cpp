@@ -44,15 +44,21 @@ void Desk::put_aside(const Order& fill) {
     is_flat(held) ? aside->holdings.erase(fill.symbol) : void(aside->holdings[fill.symbol] = held);
 
     // The run's orders of the symbol stand beside other holdings now.
-    const auto update = [&](auto& order) {
-        if (!is_aside(order.id)) order.holdings = held;
-    };
-    if (Pending* order = account.pending.find(fill.symbol)) std::visit(update, *order);
-    if (RestingLimit* order = account.limits.find(fill.symbol)) update(*order);
-    if (Protective* legs = account.protective.find(fill.symbol)) {
-        if (legs->stop) update(*legs->stop);
-        if (legs->take_profit) update(*legs->take_profit);
-    }
+    account.each_order([&](const Symbol& symbol, auto& order) {
+        if (symbol == fill.symbol && !is_aside(order.id)) order.holdings = held;
+    });
+}
+
+void Desk::end_run() {
+    if (!aside) return;
+    const double whole = account.equity(), share = is_flat(whole) ? 1.0 : equity() / whole;
+    account.each_order([&](const Symbol&, auto& order) {
+        if constexpr (requires { order.size; }) {
+            if (order.size.kind == Size::Kind::value_fraction && !is_aside(order.id))
+                order.size.number *= share;
+        }
+    });
+    aside.reset();
 }
 
 void Desk::drop_orders_of(const Symbol& symbol) {
@@ -78,10 +84,8 @@ void Desk::drop_all_orders() {
 }
 
 double Desk::equity() const {
-    const double whole = account.equity();
-    if (!aside) return whole;
-    const auto value = [&](const auto& held) { return held.second * account.price(held.first); };
-    return whole - marked_sum(0.0, aside->holdings | std::views::transform(value)) - aside->cash;
+    const auto close_of = [&](const Symbol& symbol) { return account.price(symbol); };
+    return equity_for(account.next_id, account.equity(), close_of);
 }
 
 double Desk::units_of(const Size& size, const Symbol& symbol, double beside, double price,

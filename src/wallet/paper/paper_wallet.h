@@ -58,7 +58,7 @@ public:
     // trades it. Cash and exposure are those of the whole account. Orders that were submitted before go on with the
     // user's holdings, and reach neither the run's fills nor its refusals.
     void begin_run();
-    void end_run() { desk_.aside.reset(); }
+    void end_run() { desk_.end_run(); }
 
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
@@ -76,7 +76,6 @@ public:
 
 private:
     std::optional<double> holdings(const Symbol& symbol) const;
-    Size share_of_whole(Size size) const;
     Submission refuse_order(OrderId id, const Symbol& symbol, WalletError error);
     Submission set_leg(const Symbol& symbol, std::optional<Leg> Protective::*leg, double trigger, Size size);
     void store(std::span<const SymbolBar> bars);

@@ -29,7 +29,7 @@ std::vector<Order> PaperWallet::settle_pending() {
         Units target;
     };
     // Every target is fixed before the first fill.
-    const double equity = desk_.account.equity();
+    const double equity = desk_.equity();
     std::vector<Settled> queue;
     for (const auto& [symbol, order] : desk_.account.pending) {
         if (desk_.is_aside(order.id())) continue;

@@ -52,6 +52,31 @@ TEST(Holdings, AreStillTradedByTheirOwnersOrders) {
     EXPECT_EQ(wallet.snapshot_state()["protective"].object()->size(), 1u);
 }
 
+TEST(Holdings, HaveNoPartInAnOrderThatIsSizedAfterTheRun) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run();
+    wallet.set(btc, Side::buy, Size::value_fraction(0.5));
+    wallet.end_run();
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 3 BTC at 100, market 1");
+}
+
+TEST(Holdings, CostTheirOwnerWhatIsChargedForThem) {
+    PaperWallet wallet = wallet_with(1000, {.max_gross = 4, .bar_year_fraction = 0.1});
+    wallet.set_costs_for(btc, {{}, {}, {}, AnnualRate{0.5, {}, {}}});
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run();
+    wallet.update(btc, flat(100));
+    EXPECT_EQ(wallet.funds(), 600 - 20);
+    EXPECT_EQ(wallet.equity(), 600);
+    for (const double target : {1.0, -4.0}) {
+        wallet.settle_position(btc, target);
+        const double before = wallet.equity();
+        wallet.update(btc, flat(100));
+        EXPECT_NEAR(wallet.equity(), before - std::fabs(target) * 5, 1e-9);
+    }
+}
+
 TEST(Holdings, AreNoPartOfALiquidationThatTheRunSees) {
     PaperWallet wallet = wallet_with(1000, {.leverage = 4, .maintenance_margin = 0.2});
     hold(wallet, btc, 20, 100);

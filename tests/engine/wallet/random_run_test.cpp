@@ -193,7 +193,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
         ASSERT_EQ(refusals(beside), refusals(alone));
         ASSERT_NEAR(beside.equity(), alone.equity(), 1e-4);
         fills += filled.size();
-        for (std::size_t orders = market.below(4); orders > 0; --orders) submit(market, both, 3);
+        for (std::size_t orders = market.below(4); orders > 0; --orders) submit(market, both);
         if (alone.equity() < 5'000) {
             for (PaperWallet* wallet : both) wallet->adjust_funds(10'000);
         }
