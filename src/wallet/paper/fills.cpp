@@ -56,10 +56,12 @@ std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order
     return std::nullopt;
 }
 
-void book(Desk& desk, const Order& fill) {
+void book(Desk& desk, const Execution& order, const Order& fill) {
     Account& account = desk.account;
     const Protective::Guarded before = desk.guarded(fill.symbol);
-    const double held = account.position(fill.symbol) + fill.signed_units();
+    // What lies beside an order that closes its part stays as it was to the last bit.
+    const bool closes = order.target == order.beside;
+    const double held = closes ? order.beside : account.position(fill.symbol) + fill.signed_units();
     is_flat(held) ? account.positions.erase(fill.symbol) : void(account.positions[fill.symbol] = held);
     if (desk.is_aside(fill.id)) desk.put_aside(fill);
 
@@ -154,7 +156,7 @@ std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution o
                        units,           deal.price,
                        order.kind,      order.id,
                        deal.commission, std::fmax(std::fabs(requested - position), units)};
-    book(desk, filled);
+    book(desk, order, filled);
     desk.log.add(filled);
     return filled;
 }

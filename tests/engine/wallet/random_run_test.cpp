@@ -202,7 +202,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
 
     beside.flatten();
     beside.end_run();
-    for (const auto& [symbol, units] : holdings) EXPECT_NEAR(beside.position(symbol).units, units, 1e-6);
+    for (const auto& [symbol, units] : holdings) EXPECT_EQ(beside.position(symbol).units, units);
 }
 
 // Where prices stand still and trading is free, no orders make an account richer or poorer.
