@@ -22,8 +22,8 @@ struct BuildContext {
     Joint<Book> book = Joint<Book>();
     std::optional<Joint<Book>> portfolio_book = {};
 
-    // For a check, which is told on a refusal whether what stood in for a placeholder may be at fault.
-    std::optional<bool>* refused_a_stand_in = nullptr;
+    // For a check, which goes on where what stands in for a placeholder may be at fault, and is told so.
+    bool* refused_a_stand_in = nullptr;
 };
 
 class Builder {

@@ -84,8 +84,8 @@ Status check_parts(const Node& node) {
 
 Status expect_output(const Node& expression, PayloadType required) {
     if (!expression.type() || *expression.type() == required) return {};
-    return refuse(fill("!{} produces {}, but a {}-valued expression is required here", expression.tag().name,
-                       type_name(*expression.type()), type_name(required)));
+    return refuse(fill("!{} produces {}, but a {}-valued expression is required here{}", expression.tag().name,
+                       type_name(*expression.type()), type_name(required), hint_for(expression)));
 }
 
 std::vector<SlotDemand> slot_demands(std::string_view name) {

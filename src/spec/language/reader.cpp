@@ -217,9 +217,13 @@ Result<Json> Reader::root(const Json& value) const {
     const Json written = desugared_root(value);
     const Result<NodePtr> series = expression(written);
     if (!series) return std::unexpected(series.error());
-    (void)open(written, Demand::symbol);
+    if (holes_ && contains_hole(written)) {
+        (void)open(written, Demand::symbol);
+        holes_->leave_root_open();
+        return written;
+    }
     const std::optional<PayloadType> type = (*series)->type();
-    if (!type || *type == PayloadType::Atom || (holes_ && contains_hole(written))) return written;
+    if (!type || *type == PayloadType::Atom) return written;
     return refuse(fill(
         "`root:` must name a series, but this expression yields {} — a root is the bar every `source:`-omitted "
         "leaf reads",

@@ -145,24 +145,27 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
         const Reader reader(&holes);
         const Json value = *bind_params_for_check(document(text), {}, holes);
         BuildContext context = with_columns();
-        std::optional<bool> refused_a_stand_in;
+        bool refused_a_stand_in = false;
         context.refused_a_stand_in = &refused_a_stand_in;
         const bool is_built = Builder(context).expression(**reader.expression(value)).has_value();
-        return std::pair(is_built, refused_a_stand_in.value_or(false));
+        return std::pair(is_built, refused_a_stand_in);
     };
     // What a tag needs by itself, the stand-ins have.
     EXPECT_EQ(checked("!linreg_slope {period: !param P}"), std::pair(true, false));
     EXPECT_EQ(checked("!log {base: !param B}"), std::pair(true, false));
     EXPECT_EQ(checked("!sar {step: !param S, max: !param M}"), std::pair(true, false));
-    // Fields that depend on each other may still be refused.
-    EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30}"), std::pair(false, true));
+    // Fields that depend on each other may still be refused, and the rest is built.
+    EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30}"), std::pair(true, true));
     EXPECT_EQ(
         checked(
             "!max_drawdown {period: 3, strategy: {root: BTC, sizing: !variance_ratio {period: !param P, lag: "
             "30}}}"),
-        std::pair(false, true));
+        std::pair(true, true));
     // A fault beside a placeholder is a fault.
     EXPECT_EQ(checked("!ema {period: !param P, source: !linreg_slope {period: 1}}"), std::pair(false, false));
+    EXPECT_EQ(
+        checked("!add {lhs: !variance_ratio {period: !param P, lag: 30}, rhs: !linreg_slope {period: 1}}"),
+        std::pair(false, true));
 }
 
 // --- series -----------------------------------------------------------------------------------------------

@@ -86,7 +86,7 @@ TEST(Placeholders, LeaveHolesInACheck) {
     EXPECT_EQ(checked["long"]["entry"]["gt"], (Json::List{hole(Origin::undefined, "long.entry.gt.[0]"), 7}));
     EXPECT_EQ(checked["n"], hole(Origin::param, "N"));
     EXPECT_EQ(checked["m"], Json(2));
-    ASSERT_EQ(holes.findings().size(), 1u);
+    ASSERT_EQ(holes.findings().size(), 2u);
     EXPECT_EQ(holes.findings().begin()->second.declared, ParamType::integer);
 }
 
@@ -116,7 +116,7 @@ TEST(Holes, AreRefusedWhereTheirPlacesContradict) {
     };
     for (const auto& row : rows) {
         Holes holes;
-        if (row.declared) holes.declare("X", *row.declared);
+        holes.leave_open(Origin::param, "X", row.declared);
         for (const Demand demand : row.used) {
             holes.demand({Origin::param, "X"}, demand);
             holes.demand({Origin::undefined, "long"}, demand);  // is never at fault

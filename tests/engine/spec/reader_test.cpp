@@ -206,7 +206,7 @@ TEST(Reader, StandsInForPlaceholdersInACheck) {
         {"!undefined", R"(value {value: {"__torvex_undefined_hole__":""}})", " expression", false},
         // Faults elsewhere are still told, and checks agree with loading but for one text.
         {"!sma {period: !param N, length: 3}", "!sma > unknown field `length`, expected `period` or `source`",
-         "", true},
+         "N", true},
         {"!gt 3", "!gt > invalid type: integer `3`, expected struct variant NodeSpecRaw::Gt", "", true},
         {"!bb_upper 3", "!bb_upper > invalid type: integer `3`, expected struct variant NodeSpecRaw::BbUpper",
          "", true},
