@@ -8,8 +8,8 @@
 
 namespace torvex {
 
-// What a run leaves alone on an account that held something before: the user's holdings, and what his earlier orders
-// still do. Neither counts for the run.
+// What a run leaves alone on an account that held something before: the user's holdings, and what his earlier
+// orders still do. Neither counts for the run.
 struct Aside {
     SymbolTable<double> holdings;  // signed units
     double cash = 0.0;             // what they have brought in since the run began, less what they cost
@@ -44,7 +44,7 @@ struct Desk {
     // Takes the fill of an earlier order out of the run's account.
     void put_aside(const Order& fill);
 
-    // What is held is all the account's again, and what still works of the run's orders has the same share of it.
+    // All that is held is the account's again. What still works of the run's orders keeps its share.
     void end_run();
 
     // Withdraws working orders; during a run only its own.

@@ -18,7 +18,7 @@ TEST(Holdings, CountInNothingThatARunAsksFor) {
     EXPECT_EQ(told(wallet.update(btc, flat(80))), "sell 3 BTC at 80, stop 2");
     EXPECT_EQ(wallet.positions().size(), 0u);
 
-    // What still works after the run leaves the holdings alone as well, in a wallet that was saved in between too.
+    // What still works after the run leaves the holdings alone as well, even in a wallet that was saved since.
     wallet.set(btc, Side::sell, Size::units(1));
     const Json saved = wallet.snapshot_state();
     EXPECT_EQ(saved["pending"].write(), R"({"BTC":{"Sized":["Sell",{"Units":1.0},3,4.0]}})");

@@ -1,5 +1,5 @@
-// Long runs of random orders on random bars. After every bar a ledger of its own accounts for the cash, and a second
-// wallet that was saved and loaded again and again must not differ from the first in a single bit.
+// Long runs of random orders on random bars. After every bar a ledger of its own accounts for the cash, and a
+// second wallet that was saved and loaded again and again must not differ from the first in a single bit.
 #include <map>
 #include <random>
 
@@ -166,8 +166,8 @@ const Run runs[] = {
 INSTANTIATE_TEST_SUITE_P(Accounts, RandomRun, testing::ValuesIn(runs),
                          [](const auto& run) { return run.param.name; });
 
-// A run on an account that holds something trades as it would beside the same cash alone, and leaves what it found. The
-// limit on exposure is that of the whole account, so it is out of reach here.
+// A run on an account that holds something trades as it would beside the same cash alone, and leaves what it
+// found. The limit on exposure is that of the whole account, so it is out of reach here.
 TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
     Market market(11);
     PaperWallet alone = wallet_with(10'000, {.max_gross = 1e6}), beside = alone;
