@@ -12,7 +12,7 @@ import pytest
 import torvex
 from helpers import raises
 from samples import CANDLES, FRAME
-from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Strategy
+from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
 from torvex import close, every, identity, never, pick, sma, value
 
 RISES, FALLS = close() > sma(close(), 5), close() < sma(close(), 5)
@@ -353,6 +353,7 @@ def test_an_object_goes_though_its_own_methods_are_rules_of_its_strategies():
         def __init__(self):
             self.each = MultiAssetStrategy().long_on(lambda _: ~never(), self.rule).position_sizing(self.rule)
             self.best = BasketStrategy().scored_by(self.rule).sized_by(self.rule)
+            self.both = Portfolio().add("each", self.each).add("best", self.best)
 
         def rule(self, symbol):
             raise NotImplementedError

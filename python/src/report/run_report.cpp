@@ -114,8 +114,10 @@ const ClassRow& class_row<RunReport>() {
         .properties =
             {property<&RunReport::equity_curve>(
                  "equity_curve", "The account's equity at the end of each bar, as a new list on every read."),
-             property<equity_array>("equity_array",
-                                    "`equity_curve` as a new numpy array, which is much faster to make."),
+             property<equity_array>(
+                 "equity_array",
+                 "`equity_curve` as a new numpy array, which is much faster to make.\n"
+                 "`pandas.Series(report.equity_array, bars.index)` gives each value its date."),
              property<&RunReport::fills>("fills", "Every `Fill`, in order, as a new list on every read."),
              property<&RunReport::attribution>(
                  "attribution",

@@ -83,9 +83,10 @@ Functions load_functions() {
             "a `take_profit` rest. `sizing` is the share of the account that an entry is for, and `rebalance_on`\n"
             "brings a position back to it. `meta` holds notes of your own. Ready-made strategies are documents\n"
             "too: `!ma_crossover {root: BTC, fast: 10, slow: 50}`. `spec_tags` names all that expressions say.\n\n"
-            "`params` gives the placeholders their values. `!import` reads files from `base_dir`, or else the\n"
-            "current directory, and none outside `import_root`, or else `base_dir`; with `imports=False` it is\n"
-            "refused. The keys of a document tell its kind, but one without `root:` needs `kind=\"single\"`."),
+            "`params` gives the placeholders their values; names that the text lacks are ignored. `!import` reads\n"
+            "files from `base_dir`, or else the current directory, and none outside `import_root`, or else\n"
+            "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, but one without\n"
+            "`root:` needs `kind=\"single\"`."),
     };
 }
 

@@ -48,11 +48,8 @@ struct BasketBuilder : Basket::Setup {
 };
 
 struct PortfolioBuilder {
-    struct Child {
-        std::string name;
-        BuildStrategy build;
-    };
-    std::vector<Child> children{};
+    std::vector<std::string> names{};
+    Ref children{};  // a list with a strategy's object for each name, or null
     std::optional<std::vector<double>> weights{};  // none: all have the same
     Signal rebalance = constant_signal(false);
     ScaleDown scale_down = proportional;

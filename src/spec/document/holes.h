@@ -1,5 +1,5 @@
-// What a check finds out about the placeholders that have no value. Each stands in the document as a hole, and every
-// place that reads it demands a kind of value of it.
+// What a check finds out about the placeholders that have no value. Each stands in the document as a hole, and
+// every place that reads it demands a kind of value of it.
 #pragma once
 
 #include <map>
@@ -33,7 +33,7 @@ public:
         std::optional<ParamType> declared;
         std::set<Demand> used;
 
-        // What a value must be: any value can be written as an expression, and a symbol or a frequency is a text.
+        // What a value must be: any value can be written as an expression, and symbols and frequencies are texts.
         std::vector<Demand> demanded() const;
     };
 

@@ -54,8 +54,8 @@ Result<Json> bind_params(const Json& document, const Params& params) {
     return rewritten(document, [&](std::string_view name, const Json& body, const Place&) -> Replacement {
         if (name == "undefined") {
             return refuse(
-                "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the document can be "
-                "validated, but a value has to be supplied before the spec can run");
+                "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the "
+                "document can be validated, but a value has to be supplied before the spec can run");
         }
         if (name != "param") return std::nullopt;
         const Result<Placeholder> placeholder = parse(body);

@@ -75,10 +75,10 @@ template Result<Chain<Snapshot, SharedText>> Builder::typed(const Node&);
 Result<Joint<Book>> Builder::book(const NodePtr& source) const {
     if (!source || source->tag().name == "strategy_book") return context_.book;
     if (source->tag().name != "portfolio_book") {
-        return refuse(fill(
-            "expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a book-reading "
-            "node, got !{}",
-            source->tag().name));
+        return refuse(
+            fill("expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a "
+                 "book-reading node, got !{}",
+                 source->tag().name));
     }
     if (context_.portfolio_book) return *context_.portfolio_book;
     return refuse(

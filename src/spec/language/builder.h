@@ -30,8 +30,8 @@ class Builder {
 public:
     explicit Builder(BuildContext context) : context_(std::move(context)) {}
 
-    // Whatever a document can cause is refused, with the tags that lead to its place: "!ema > !gt > expected a Real
-    // expression, got Bool".
+    // Whatever a document can cause is refused, with the tags that lead to its place: "!ema > !gt > expected a
+    // Real expression, got Bool".
     Result<AnyChain> expression(const Node& node);
 
     // The same for one that must give a type.

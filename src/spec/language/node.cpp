@@ -92,7 +92,7 @@ std::vector<SlotDemand> slot_demands(std::string_view name) {
     if (name.starts_with('!')) name.remove_prefix(1);
     const Tag* tag = find_expression_tag(name);
     if (!tag) return {};
-    // In the order in which they are checked: lists come after single expressions, and then what takes any type.
+    // In the order in which they are checked: lists after single expressions, and last what takes any type.
     const auto turn = [](const TagField& field) {
         return field.slot == Slot::any ? 2 : field.type != FieldType::node;
     };

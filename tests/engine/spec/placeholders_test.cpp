@@ -65,14 +65,14 @@ TEST(Placeholders, SayWhatIsWrong) {
         {"!param {key: X, typ: integer, wat: 1}",
          "`param` `X` has an unknown key `typ` — a placeholder body takes `key`, `default` and `type`"},
         {"!param {key: X, type: Integer}",
-         "`param` `X` has an unknown `type: Integer` — expected one of `string`, `numeric`, `bool`, `integer`, `symbol`, "
-         "`frequency`, or null for the default heuristics"},
+         "`param` `X` has an unknown `type: Integer` — expected one of `string`, `numeric`, `bool`, `integer`, "
+         "`symbol`, `frequency`, or null for the default heuristics"},
         {"!param {key: X, type: 3}",
-         "`param` `X` declares `type: 3`, which has to be a name (`string`, `numeric`, `bool`, `integer`, `symbol`, "
-         "`frequency`)"},
+         "`param` `X` declares `type: 3`, which has to be a name (`string`, `numeric`, `bool`, `integer`, "
+         "`symbol`, `frequency`)"},
         {"{a: [!undefined]}",
-         "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the document can be "
-         "validated, but a value has to be supplied before the spec can run"},
+         "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the document can "
+         "be validated, but a value has to be supplied before the spec can run"},
     };
     for (const auto& row : rows) EXPECT_EQ(bound(row.text), row.fault) << row.text;
 }
@@ -128,8 +128,8 @@ TEST(Holes, AreRefusedWhereTheirPlacesContradict) {
             EXPECT_EQ(
                 status.error().text(),
                 fill(
-                    "contradictory placeholder types: {}. No single placeholder value can satisfy the document as "
-                    "written — correct the declaration, or use a separate placeholder name per position.",
+                    "contradictory placeholder types: {}. No single placeholder value can satisfy the document "
+                    "as written — correct the declaration, or use a separate placeholder name per position.",
                     row.fault));
         }
     }
