@@ -22,7 +22,6 @@ SymbolTable<double> Desk::own_positions() const {
     if (aside) {
         for (const auto& [symbol, held] : aside->holdings) own[symbol] -= held;
     }
-    own.erase_if([](double units) { return is_flat(units); });
     return own;
 }
 

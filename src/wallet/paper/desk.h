@@ -35,7 +35,7 @@ struct Desk {
 
     // What is held of a symbol, or during a run what the run holds of it.
     double own(const Symbol& symbol) const;
-    SymbolTable<double> own_positions() const;  // none of them flat
+    SymbolTable<double> own_positions() const;  // some of them flat
 
     // What the account holds of an order's symbol apart from what the order is about.
     double beside(const Symbol& symbol, OrderId id, std::optional<double> holdings) const;

@@ -25,7 +25,12 @@ std::optional<double> PaperWallet::price(const Symbol& symbol) const {
 
 std::vector<Units> PaperWallet::positions() const {
     std::vector<Units> positions;
-    for (const auto& [symbol, units] : desk_.own_positions()) positions.push_back({symbol, units});
+    const auto list = [&](const SymbolTable<double>& held) {
+        for (const auto& [symbol, units] : held) {
+            if (!is_flat(units)) positions.push_back({symbol, units});
+        }
+    };
+    desk_.aside ? list(desk_.own_positions()) : list(desk_.account.positions);
     return positions;
 }
 
