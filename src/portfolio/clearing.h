@@ -10,16 +10,13 @@
 
 namespace torvex {
 
-// What a child asks for: to hold a size on a side. The last three are reckoned once all have asked.
+// What a child asks for: to hold a size on a side. The last two are reckoned once all have asked.
 struct Request {
     Side side;
     Size size;
     OrderId id;
     double most = std::numeric_limits<double>::infinity();  // of what it holds, after a rebalance
     double target = 0.0;                                    // the signed units that it comes to
-    double money = 0.0;  // what goes into them of the child's own, where it wants a share of that
-
-    void cut_to(double units);
 };
 
 // The prices at which a child wants to be out of a symbol.
@@ -67,6 +64,10 @@ struct Clearing {
     explicit Clearing(std::vector<double> opening_cash);
 
     double equity() const;  // of all children together
+
+    // What a child holds once it has traded with its siblings. They do so at the next open, and so before anything that fills
+    // within the bar, although the price is known only when the bar is taken in.
+    double position(std::size_t row, const Symbol& symbol) const;
 
     // --- what the children ask for on a bar: requests.cpp ---
     Submission ask(std::size_t row, const Symbol& symbol, Side side, Size size);

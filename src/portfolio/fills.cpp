@@ -58,15 +58,11 @@ Legs exchanged(const Flow& flow) {
     return parts;
 }
 
-// What everyone holds of a symbol once the children have traded with each other. They do so at the open, and so before
-// anything that fills within the bar, although the price is known only when the bar is taken in.
+// What everyone holds of a symbol.
 Legs holdings(const Clearing& clearing, const Symbol& symbol) {
-    const Flow* crossed = clearing.crossed.find(symbol);
     Legs held;
-    for (const Ledger& ledger : clearing.ledgers) {
-        const double bought = crossed ? crossed->delta_of(held.size()) : 0.0;
-        held.push_back({held.size(), ledger.position(symbol) + bought, {}});
-    }
+    for (std::size_t row = 0; row < clearing.ledgers.size(); ++row)
+        held.push_back({row, clearing.position(row, symbol), {}});
     return held;
 }
 
@@ -141,6 +137,11 @@ const std::uint64_t* owner_of(const Clearing& clearing, const Symbol& symbol, Or
 
 }  // namespace
 
+double Clearing::position(std::size_t row, const Symbol& symbol) const {
+    const Flow* exchange = crossed.find(symbol);
+    return ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0.0);
+}
+
 std::vector<ChildOrder> Clearing::update(const Snapshot& bar) {
     std::vector<ChildOrder> given;
     for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
@@ -166,7 +167,7 @@ std::vector<ChildOrder> Clearing::on_fill(const Order& fill) {
         parts = parts_of(*this, *flow, fill);
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
         // An order that filled short in the meantime can have left the child with less than its trigger was for.
-        const double held = std::fmax(toward(fill.side, -holdings(*this, symbol)[*owner].delta), 0.0);
+        const double held = std::fmax(toward(fill.side, -position(*owner, symbol)), 0.0);
         parts.push_back({*owner, toward(fill.side, std::fmin(fill.units, held)), next_id.take()});
     } else if (is_flat(sum(holdings(*this, symbol)) + traded)) {
         parts = close_all(*this, fill);
