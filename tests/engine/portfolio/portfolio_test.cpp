@@ -258,6 +258,20 @@ TEST(Portfolio, IsWorthNothingAfterARuin) {
     EXPECT_EQ(report.attribution->equity, (std::vector<double>{1000, 1000, 1000, 1000, 0, 0, 0, 0}));
 }
 
+TEST(Portfolio, SavesWhatTheChildrenAreAboutToTradeWithEachOther) {
+    const auto built = [] {
+        return portfolio_of(
+            {{.name = "a", .enter_long = "10", .exit_long = "010"}, {.name = "b", .enter_long = "010"}});
+    };
+    Portfolio before = built(), after = built();
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100});
+    run(before, std::span(bars).first(2), account);
+    ASSERT_TRUE(after.load_state(*parse_json(before.save_state().write())));
+    EXPECT_EQ(told(*run(after, std::span(bars).last(1), account).attribution),
+              "0: a sells 10 BTC at 100, crossed; 0: b buys 10 BTC at 100, crossed");
+}
+
 // Older states know neither the order of the account nor that the children trade with each other beside it.
 TEST(Portfolio, ReadsOlderStates) {
     const auto resumed = [](const char* legs, double delta) {
