@@ -98,6 +98,7 @@ void book(Clearing& clearing, std::uint64_t row, const Order& fill) {
     const double before = ledger.position(fill.symbol);
     ledger.apply(fill);
     const double after = ledger.position(fill.symbol);
+    if (Flow* flow = clearing.waiting.find(fill.symbol)) flow->trade_beside(row, after - before);
     if (after == 0.0) {
         clearing.triggers[row].erase(fill.symbol);
     } else if (Triggers* own = clearing.triggers[row].find(fill.symbol); own && before * after < 0.0) {

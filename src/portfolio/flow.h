@@ -30,6 +30,15 @@ struct Flow {
         return units;
     }
 
+    // A child asks for a position. What it trades beside the order changes how far it is from that.
+    void trade_beside(std::uint64_t row, double units) {
+        for (Leg& leg : legs) {
+            if (leg.row != row) continue;
+            leg.delta -= units;
+            delta -= units;
+        }
+    }
+
     static constexpr const char* name = "struct PendingFlow";
     static constexpr auto fields() {
         return std::tuple{state("symbol", &Flow::symbol), state("legs", &Flow::legs),

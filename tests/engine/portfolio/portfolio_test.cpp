@@ -241,10 +241,19 @@ TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 100});
     run(portfolio, std::span(bars).first(3), account);
     portfolio.take_attribution();
-    portfolio.on_reject({OrderId{1}, btc, WalletError::insufficient_funds, OrderKind::market});
-    portfolio.update(bars[3]);
-    EXPECT_EQ(told(*portfolio.take_attribution()),
+    const auto told_after_refusal = [&](Portfolio portfolio, std::optional<Order> stop) {
+        if (stop) portfolio.on_fill(*stop);
+        portfolio.on_reject({OrderId{1}, btc, WalletError::insufficient_funds, OrderKind::market});
+        portfolio.update(bars[3]);
+        return told(*portfolio.take_attribution());
+    };
+    EXPECT_EQ(told_after_refusal(portfolio, {}),
               "0: a sells 5 BTC at 100, crossed; 0: b buys 5 BTC at 100, crossed");
+
+    // The same bar may have closed the position already: an account tells its fills before its refusals.
+    Order stop = filled(btc, -5, 90);
+    stop.kind = OrderKind::stop;
+    EXPECT_EQ(told_after_refusal(portfolio, stop), "0: a sells 5 BTC at 90, stop");
 }
 
 TEST(Portfolio, IsWorthNothingAfterARuin) {
