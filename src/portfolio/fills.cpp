@@ -23,21 +23,23 @@ auto traded_on(Side side) {
 }
 
 // Shares units out among the legs by their weights.
-void add(Legs& legs, double units, auto weight) {
+void share_out(Legs& legs, double units, auto weight) {
     const double whole = sum(legs, weight);
     if (is_flat(whole)) return;
     for (Flow::Leg& leg : legs) leg.delta += units * weight(leg) / whole;
 }
 
-// What the children get of an order that the account has filled. Everyone gets what he asked for, but for two things. A share of
-// the account is worth other units at the open than at the close: the difference falls to those who are to hold the symbol. And
-// what the account could not carry is missing from those who trade as it did.
+// What the children get of an order that the account has filled. Everyone gets what he asked for, but for two
+// things. A share of the account is worth other units at the open than at the close: the difference falls to
+// those who are to hold the symbol. And what the account could not carry is missing from those who trade as it
+// did.
 Legs parts_of(const Clearing& clearing, const Flow& flow, const Order& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
     const double due = toward(fill.side, std::fmax(fill.requested_units, fill.units));
     Legs parts = flow.legs;
-    add(parts, due - flow.delta, [&](const Flow::Leg& leg) { return std::fabs(held(leg.row) + leg.delta); });
-    add(parts, fill.signed_units() - due, traded_on(fill.side));
+    share_out(parts, due - flow.delta,
+              [&](const Flow::Leg& leg) { return std::fabs(held(leg.row) + leg.delta); });
+    share_out(parts, fill.signed_units() - due, traded_on(fill.side));
     // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < parts.size(); ++i) {
         auto& [row, part, id] = parts[i];
@@ -66,7 +68,8 @@ Legs holdings(const Clearing& clearing, const Symbol& symbol) {
     return held;
 }
 
-// Closes all ledgers, because the account was closed by somebody else. What the children had asked for before is void.
+// Closes all ledgers, because the account was closed by somebody else. What the children had asked for before
+// is void.
 Legs close_all(Clearing& clearing, const Order& fill) {
     clearing.crossed.erase(fill.symbol);
     Legs parts = holdings(clearing, fill.symbol);
@@ -167,7 +170,8 @@ std::vector<ChildOrder> Clearing::on_fill(const Order& fill) {
     if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
         parts = parts_of(*this, *flow, fill);
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
-        // An order that filled short in the meantime can have left the child with less than its trigger was for.
+        // An order that filled short in the meantime can have left the child with less than its trigger was
+        // for.
         const double held = std::fmax(toward(fill.side, -position(*owner, symbol)), 0.0);
         parts.push_back({*owner, toward(fill.side, std::fmin(fill.units, held)), next_id.take()});
     } else if (is_flat(sum(holdings(*this, symbol)) + traded)) {
@@ -187,8 +191,8 @@ void Clearing::on_reject(const Rejection& rejection) {
     }
 }
 
-// Where the account refuses an order, the children still trade with each other as far as they can: an exit must not fail
-// because a sibling can't pay for more.
+// Where the account refuses an order, the children still trade with each other as far as they can: an exit must
+// not fail because a sibling can't pay for more.
 void Clearing::turn_down(const Flow& flow, WalletError error) {
     const Legs parts = exchanged(flow);
     for (std::size_t i = 0; i < parts.size(); ++i) {

@@ -22,7 +22,7 @@ struct Flow {
     std::vector<Leg> legs{};
     double delta = 0.0;              // of all legs together
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
-    bool stands = true;              // until the next bar of its symbol
+    bool stands = true;              // whether no bar of its symbol has come since
 
     double delta_of(std::uint64_t row) const {
         double units = 0.0;

@@ -56,9 +56,10 @@ bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable
     return growth > 0.5 * (ceiling * equity - gross);
 }
 
-// A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a child would get
-// on its own. But it also moves what siblings hold who ask for nothing, so beside those an order is for units. Only where money
-// is tight it can't be: units for which it does not quite suffice are refused, again and again.
+// A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a
+// child would get on its own. But it also moves what siblings hold who ask for nothing, so beside those an
+// order is for units. Only where money is tight it can't be: units for which it does not quite suffice are
+// refused, again and again.
 Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
     const Symbol& symbol = net.flow.symbol;
     const double target = net.target();
@@ -89,6 +90,7 @@ void Clearing::submit_orders(Wallet& account) {
     if (nets.empty()) return;
     for (auto& asked : requests) asked.clear();
 
+    // The account's own is less by carry and interest, of which no child knows.
     const double equity = this->equity();
     const bool is_tight = torvex::is_tight(*this, account, nets, equity);
     std::vector<Net*> queue;  // as they were asked for

@@ -48,8 +48,8 @@ Purse purse_of(const Clearing& clearing, std::size_t row) {
     return purse;
 }
 
-// Leaves of the requests of a child what its ledger can carry, those first that bring cash in. Shares of the account are cut
-// to that, and units refused.
+// Leaves of the requests of a child what its ledger can carry, those first that bring cash in. Shares of the
+// account are cut to that, and units refused.
 void fit(Clearing& clearing, std::size_t row, const Wallet& account) {
     const Ledger& ledger = clearing.ledgers[row];
     SymbolTable<Request>& requests = clearing.requests[row];

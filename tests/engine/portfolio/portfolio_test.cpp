@@ -146,7 +146,7 @@ TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
               "4: a sells 10 BTC at 135, take_profit");
 }
 
-// An order must neither trade what siblings hold, nor be refused again and again because the costs are not covered.
+// An order must neither trade what siblings hold, nor be refused again and again for want of its costs.
 TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 150});
     const Child holds{.name = "a", .enter_long = "10"};
@@ -162,8 +162,8 @@ TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653332 BTC at 150 for 0.998");
 }
 
-// With hardly any room left the order is for a share of the account, which is worth fewer units than are held already once
-// the price has trebled.
+// With hardly any room left the order is for a share of the account, which is worth fewer units than are held
+// already once the price has trebled.
 TEST(Portfolio, MakesNoSellerOfABuyer) {
     const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
                                               {.name = "b", .enter_long = "010", .size = 0.6},

@@ -6,7 +6,8 @@
 namespace torvex {
 namespace {
 
-// Asks for positions at random, always on the same side and often for whole lots, so that siblings trade with each other.
+// Asks for positions at random, always on the same side and mostly for whole lots, so that siblings often trade
+// with each other.
 class Trader final : public Strategy {
 public:
     Trader(Side side, std::uint64_t seed) : side_(side), seed_(seed) {}
