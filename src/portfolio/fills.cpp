@@ -35,6 +35,7 @@ void share_out(Legs& legs, double units, auto weight) {
 // did.
 Legs parts_of(const Clearing& clearing, const Flow& flow, const Order& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
+    // What the order came to at the open, before the account cut it.
     const double due = toward(fill.side, std::fmax(fill.requested_units, fill.units));
     Legs parts = flow.legs;
     share_out(parts, due - flow.delta,
