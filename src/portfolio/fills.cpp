@@ -8,8 +8,6 @@ namespace {
 
 using Legs = std::vector<Flow::Leg>;
 
-bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
-
 double sum(const Legs& legs, auto amount) {
     double whole = 0.0;
     for (const Flow::Leg& leg : legs) whole += amount(leg);

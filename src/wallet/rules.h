@@ -10,6 +10,8 @@ inline constexpr double kFlat = 1e-8;  // a position this close to zero is none
 
 inline bool is_flat(double units) { return std::fabs(units) <= kFlat; }
 
+inline bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
+
 // How far an excess over an amount of money may go before it counts.
 inline double tolerance(double amount) { return std::fmax(std::fabs(amount), 1.0) * 1e-8; }
 

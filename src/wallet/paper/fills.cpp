@@ -5,8 +5,6 @@
 namespace torvex {
 namespace {
 
-bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
-
 // What the market asks for a trade.
 struct Deal {
     double price;
