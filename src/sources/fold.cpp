@@ -92,7 +92,6 @@ Series Fold::finish() && {
     if (!prices_.empty()) series.candles = spread(prices_, &Prices::candle, series.times, kNoCandle);
     for (auto& [name, accrues, samples] : columns_) {
         series.columns.push_back({name, spread(samples, &Sample::value, series.times, kMissing)});
-        samples = {};
     }
     return series;
 }
