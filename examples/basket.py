@@ -3,6 +3,8 @@
 The prices are made up (make_markets.py draws them), so the figures tell nothing of any market.
 """
 
+import collections
+import itertools
 import pathlib
 
 import pandas
@@ -24,8 +26,12 @@ momentum = (
 )
 report = momentum.run(PaperWallet(10_000.0), days)
 
-print("date        order            equity")
-for fill in report.fills:
-    order = fill.order
-    print(f"{closes.index[fill.bar]:%Y-%m-%d}  {order.side:4} {order.symbol:6} {report.equity_curve[fill.bar]:11,.0f}")
-print(f"\n10,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")
+equity = report.equity_curve
+held = collections.Counter()
+print("date        bought          sold             equity")
+for bar, fills in itertools.groupby(report.fills, key=lambda fill: fill.bar):
+    for fill in fills:
+        held[fill.order.symbol] += fill.order.signed_units
+    bought, sold = (" ".join(good for good in closes if side * held[good] > 0.001) for side in (1, -1))
+    print(f"{closes.index[bar]:%Y-%m-%d}  {bought:15} {sold:13} {equity[bar]:9,.0f}")
+print(f"\n10,000 became {equity[-1]:,.0f} in {len(days)} days.")

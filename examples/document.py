@@ -16,7 +16,7 @@ document = (here / "trend.yml").read_text()
 print(document)
 print("It leaves open:", t.check_spec(document).param_types)
 
-print("\nDAYS  trades  stops  10,000 became")
+print("\nDAYS   fills  stops  10,000 became")
 for average in (10, 20, 40, 80):
     report = t.load_spec(document, params={"DAYS": average}).run(t.PaperWallet(10_000.0), days)
     stops = sum(fill.order.kind == "stop" for fill in report.fills)

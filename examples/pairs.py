@@ -21,8 +21,11 @@ pair = (
 )
 report = pair.run(PaperWallet(10_000.0), days)
 
-print("date        order")
-for fill in report.fills:
-    order = fill.order
-    print(f"{closes.index[fill.bar]}  {order.side:4} {order.units:7.2f} {order.symbol:6} at {order.price:7.2f}")
-print(f"\n10,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")
+equity = report.equity_curve
+fills = report.fills  # by fours: a sale and a purchase open the pair, and two orders close it
+print("from        until       sold    bought   earned")
+for sale, purchase, end in zip(fills[::4], fills[1::4], fills[2::4]):
+    earned = equity[end.bar] - equity[sale.bar - 1]
+    dates = f"{closes.index[sale.bar]}  {closes.index[end.bar]}"
+    print(f"{dates}  {sale.order.symbol:7} {purchase.order.symbol:7} {earned:+7.0f}")
+print(f"\n10,000 became {equity[-1]:,.0f} in {len(days)} days.")

@@ -42,9 +42,9 @@ for day, order, worth in blotter:
     name = order.side if order.kind == "market" else order.kind
     print(f"{day:4}  {name:8} {order.units:9.2f} {order.price:8.2f} {order.commission:11.2f} {worth:10,.2f}")
 
-print("\nEquity, every 10 days")
+print("\nEquity, every 20 days")
 low, high = min(equity), max(equity)
-for day in range(0, DAYS, 10):
+for day in range(0, DAYS, 20):
     bar = "█" * (1 + round(39 * (equity[day] - low) / (high - low)))
     print(f"{day:4}  {equity[day]:10,.2f}  {bar}")
 

@@ -19,10 +19,11 @@ wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
 report = trend.run(wallet, bars)
 
 print("date        order    units    price     equity")
+equity = report.equity_curve  # a new list on every read
 for fill in report.fills:
-    order, equity = fill.order, report.equity_curve[fill.bar]
-    print(f"{bars.index[fill.bar]}  {order.side:5} {order.units:8.2f} {order.price:8.2f} {equity:10,.0f}")
+    order = fill.order
+    print(f"{bars.index[fill.bar]}  {order.side:5} {order.units:8.2f} {order.price:8.2f} {equity[fill.bar]:10,.0f}")
 
 held = t.buy_and_hold("GOLD").run(t.PaperWallet(10_000.0), bars)
-print(f"\nThe rule ends with {report.equity_curve[-1]:,.0f}, of which {wallet.position('GOLD'):.2f} units are in gold.")
+print(f"\nThe rule ends with {equity[-1]:,.0f}, of which {wallet.position('GOLD'):.2f} units are in gold.")
 print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}.")

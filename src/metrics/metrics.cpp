@@ -12,6 +12,8 @@ namespace {
 MaybeReal percent(MaybeReal share) { return share ? MaybeReal(100.0 * *share) : share; }
 double real(std::uint64_t count) { return static_cast<double>(count); }
 MaybeReal real(std::optional<std::uint64_t> count) { return count ? MaybeReal(real(*count)) : MaybeReal(); }
+// 29 of 100 are 29 percent, while 100 times 0.29 is a little less.
+double percent_of(std::uint64_t part, std::uint64_t all) { return share_of(100.0 * real(part), all); }
 
 void add_returns(Metrics& metrics, std::span<const double> series, const MetricSettings& settings) {
     const Returns returns(series, settings);
@@ -19,7 +21,7 @@ void add_returns(Metrics& metrics, std::span<const double> series, const MetricS
     metrics["returns.stddev_bar"] = returns.stddev();
     metrics["returns.best_bar"] = returns.best();
     metrics["returns.worst_bar"] = returns.worst();
-    metrics["returns.positive_bars_pct"] = percent(returns.positive_share());
+    metrics["returns.positive_bars_pct"] = percent_of(returns.positive(), series.size());
     metrics["returns.skewness"] = returns.skewness();
     metrics["returns.kurtosis"] = returns.kurtosis();
     metrics["returns.annualized_mean_pct"] = percent(returns.annual_mean());
@@ -55,7 +57,7 @@ void add_growth(Metrics& metrics, const RunSlice& run, const MetricSettings& set
     metrics["drawdown.avg_pct"] = percent(drawdowns.average_depth());
     metrics["drawdown.avg_duration_bars"] = drawdowns.average_duration();
     metrics["drawdown.count"] = real(drawdowns.count);
-    metrics["drawdown.time_in_drawdown_pct"] = percent(drawdowns.share_of_time(run.equity.size()));
+    metrics["drawdown.time_in_drawdown_pct"] = percent_of(drawdowns.underwater, run.equity.size());
     metrics["drawdown.recovery_factor"] = growth.recovery_factor(drawdowns);
 }
 
@@ -71,8 +73,8 @@ void add_trades(Metrics& metrics, const RunSlice& run, std::optional<double> sec
     metrics["trades.total_fills"] = real(run.fills.size());
     metrics["trades.max_consecutive_wins"] = real(trades.consecutive_wins());
     metrics["trades.max_consecutive_losses"] = real(trades.consecutive_losses());
-    metrics["trades.exposure_pct"] = percent(blotter.exposure);
-    metrics["trades.win_rate_pct"] = percent(trades.win_rate());
+    metrics["trades.exposure_pct"] = percent_of(blotter.exposed_bars, run.equity.size());
+    metrics["trades.win_rate_pct"] = mean_of(100.0 * real(trades.wins()), trades.total());
     metrics["trades.profit_factor"] = trades.profit_factor();
     metrics["trades.payoff_ratio"] = trades.payoff_ratio();
     metrics["trades.expectancy"] = trades.expectancy();
@@ -135,8 +137,6 @@ Json save(const Metrics& metrics) {
         if (!value) continue;
         sections[row.section()].emplace(row.name(), row.is_count() ? Json(whole(*value)) : Json(*value));
     }
-    if (!metrics.period_start.empty()) sections["run"].emplace("period_start", metrics.period_start);
-    if (!metrics.period_end.empty()) sections["run"].emplace("period_end", metrics.period_end);
     Json::Object document;
     for (auto& [name, section] : sections) document.emplace(name, std::move(section));
     return document;

@@ -22,9 +22,6 @@ public:
     MaybeReal& operator[](Metric metric) { return values_[metric.place()]; }
     const MaybeReal& operator[](Metric metric) const { return values_[metric.place()]; }
 
-    // When the run's first and last bar were; empty where nobody said so.
-    std::string period_start, period_end;
-
 private:
     std::array<MaybeReal, kMetrics.size()> values_;
 };

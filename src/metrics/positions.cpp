@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "metrics/ratios.h"
 #include "wallet/rules.h"
 
 namespace torvex {
@@ -72,9 +71,9 @@ void Positions::restart(std::uint64_t bar) {
 
 Blotter::Blotter(std::span<const Fill> fills, std::uint64_t bars, std::uint64_t first_bar,
                  Positions positions) {
-    std::uint64_t reached = first_bar, exposed = 0;
+    std::uint64_t reached = first_bar;
     const auto go_to = [&](std::uint64_t bar) {
-        if (positions.any_open() && bar > reached) exposed += bar - reached;
+        if (positions.any_open() && bar > reached) exposed_bars += bar - reached;
         reached = bar;
     };
     for (const Fill& fill : fills) {
@@ -82,7 +81,6 @@ Blotter::Blotter(std::span<const Fill> fills, std::uint64_t bars, std::uint64_t 
         if (const auto trade = positions.book(fill)) trades.push_back(*trade);
     }
     go_to(first_bar + bars);
-    exposure = share_of(static_cast<double>(exposed), bars);
 }
 
 }  // namespace torvex

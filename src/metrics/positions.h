@@ -53,8 +53,8 @@ struct Blotter {
     explicit Blotter(std::span<const Fill> fills, std::uint64_t bars = 0, std::uint64_t first_bar = 0,
                      Positions positions = Positions());
 
-    std::vector<Trade> trades;  // in the order in which they closed
-    double exposure;            // the share of bars on which any position was open
+    std::vector<Trade> trades;       // in the order in which they closed
+    std::uint64_t exposed_bars = 0;  // on which any position was open
 };
 
 }  // namespace torvex

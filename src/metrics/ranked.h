@@ -30,8 +30,8 @@ private:
     double quantile(double p);
 
     std::vector<std::int64_t> keys_;
-    std::vector<std::size_t>
-        settled_;  // ranks whose values are in their places, ascending, and one past the last
+    // The ranks whose values are in their places, ascending, and one past the last.
+    std::vector<std::size_t> settled_;
 };
 
 }  // namespace torvex

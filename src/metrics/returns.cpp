@@ -55,13 +55,13 @@ double Returns::stddev() const {
 }
 
 MaybeReal Returns::skewness() const {
-    if (variance() == 0.0) return {};
-    return share_of(sums_.cubes, count_) / std::pow(variance(), 1.5);
+    const double cubed = std::pow(variance(), 1.5);
+    return cubed == 0.0 ? MaybeReal() : share_of(sums_.cubes, count_) / cubed;
 }
 
 MaybeReal Returns::kurtosis() const {
-    if (variance() == 0.0) return {};
-    return share_of(sums_.fourths, count_) / (variance() * variance()) - 3.0;
+    const double squared = variance() * variance();
+    return squared == 0.0 ? MaybeReal() : share_of(sums_.fourths, count_) / squared - 3.0;
 }
 
 MaybeReal Returns::sharpe() const { return ratio(annual_excess(), annual_volatility()); }

@@ -24,12 +24,13 @@ public:
     double mean() const { return mean_; }
     double best() const { return best_; }
     double worst() const { return worst_; }
+    std::uint64_t positive() const { return positive_; }  // how many are above zero
     double positive_share() const { return share_of(static_cast<double>(positive_), count_); }
     double stddev() const;  // over one bar less than there are; 0 for fewer than two
 
     double variance() const { return share_of(sums_.squares, count_); }  // over all bars
-    // The third and fourth moment over all bars, the fourth less the 3 of a normal distribution. Equal returns have
-    // neither.
+    // The third and fourth moment over all bars, the fourth less the 3 of a normal distribution. Returns that are
+    // all but equal have neither.
     MaybeReal skewness() const;
     MaybeReal kurtosis() const;
 
@@ -55,7 +56,7 @@ private:
 
     MetricSettings settings_;
     std::size_t count_;
-    std::size_t positive_ = 0;
+    std::uint64_t positive_ = 0;
     double mean_ = 0.0, best_ = 0.0, worst_ = 0.0;
     Sums sums_;
 };

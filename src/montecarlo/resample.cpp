@@ -42,10 +42,12 @@ Resampler::Resampler(std::uint64_t bars, const ResampleScheme& scheme, std::uint
 }
 
 void expect_room(std::uint64_t rows, std::uint64_t numbers_a_row) {
-    const double bytes = static_cast<double>(rows) * static_cast<double>(numbers_a_row) * sizeof(double);
+    // One absurd size is enough, even where the other is 0.
+    const double numbers =
+        std::fmax(static_cast<double>(rows), 1.0) * std::fmax(static_cast<double>(numbers_a_row), 1.0);
     const double memory =
         static_cast<double>(sysconf(_SC_PHYS_PAGES)) * static_cast<double>(sysconf(_SC_PAGESIZE));
-    if (bytes > memory) throw std::bad_alloc();
+    if (numbers * sizeof(double) > memory) throw std::bad_alloc();
 }
 
 }  // namespace torvex

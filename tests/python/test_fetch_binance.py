@@ -263,11 +263,13 @@ def test_forms_of_zip_archives(monkeypatch):
 
 def test_eight_files_at_a_time():
     under_way, most = set(), []
+    eight = threading.Barrier(8, timeout=10)
 
     def answer(request):
         under_way.add(request.path)
         most.append(len(under_way))
-        time.sleep(0.05)
+        time.sleep(0.02)  # for a ninth to show
+        eight.wait()
         under_way.remove(request.path)
         return 404, b""
 

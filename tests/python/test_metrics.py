@@ -94,6 +94,8 @@ def test_no_value_makes_a_function_fail():
             getattr(metrics, name)(returns, *arguments)
     assert metrics.best_return([0.1, math.nan, 0.2]) == 0.2 and math.isnan(metrics.mean_return([0.1, math.nan]))
     assert metrics.omega([0.1, math.nan, -0.1], 0) is None
+    tiny = [1e-120, 2e-120, 4e-120]  # whose cubes are nothing
+    assert metrics.skewness(tiny) is metrics.kurtosis(tiny) is None
 
 
 # --- Sharpe ratios ---
@@ -303,6 +305,11 @@ def test_what_is_undefined_has_no_key():
     assert document["risk_adjusted"] == {"ulcer_index": 0.0}
     assert set(document["returns"].values()) == {0.0} and "skewness" not in document["returns"]
     assert "average_seconds" not in evaluate_report(RunReport([1], 1), seconds_per_bar=60)["trades"]
+
+
+def test_percents_of_counts_are_exact():
+    document = evaluate_report(RunReport([*range(101, 130)] + [129] * 71, 100))
+    assert document["returns"]["positive_bars_pct"] == 29.0 != 100 * 0.29
 
 
 def test_a_ruined_run():

@@ -46,7 +46,7 @@ def test_refused_schemes():
 
 
 def test_absurd_sizes_are_refused_at_once():
-    for sizes in ((2**60, 1), (1, 2**60), (0, 2**60), (2**32, 2**32), (2**64 - 1, 2**64 - 1)):
+    for sizes in ((2**60, 1), (1, 2**60), (2**60, 0), (0, 2**60), (2**32, 2**32), (2**64 - 1, 2**64 - 1)):
         with pytest.raises(MemoryError):
             resample_index_matrix(*sizes)
     with pytest.raises(MemoryError):

@@ -160,6 +160,7 @@ ROOTLESS = ONLY + ' — write `root:` or pass `kind="single"`'
             "unknown strategy kind `Single` (expected auto/single/pairs/basket/multi/portfolio)",
             None,
         ),
+        (lambda: load_spec("trend.yml"), SpecError, "Spec — pass the text of a document, not the name of its file", None),
         (lambda: load_spec("{long: {enter: true}}"), SpecError, f"parsing multi strategy: {ROOTLESS}", None),
         (lambda: check_spec("{long: {enter: true}}"), SpecError, f"checking strategy: {ROOTLESS}", None),
         (lambda: load_spec("{left: A, right: B}"), SpecError, f"parsing pairs strategy: {ONLY}", None),
@@ -218,6 +219,10 @@ def test_the_wallet_comes_back_from_a_run_that_was_refused():
 OPEN = f"{{root: BTC, long: {{enter: {over('gt', '!sma {period: !param N}', '!param {key: X, type: numeric}')}}}}}"
 
 
+def follow(strategy):
+    return f"{{root: BTC, sizing: !max_drawdown {{strategy: {strategy}, period: 3}}}}"
+
+
 @pytest.mark.parametrize(
     "document, types, is_built",
     [
@@ -227,10 +232,12 @@ OPEN = f"{{root: BTC, long: {{enter: {over('gt', '!sma {period: !param N}', '!pa
         ("{root: BTC, sizing: !variance_ratio {period: !param P, lag: 30}}", {"P": "number"}, False),
         ("{root: !pick {symbol: !param S, freq: !param F}}", {"S": "symbol", "F": "frequency"}, False),
         ("{root: BTC, long: !param SIDE}", {"SIDE": "table"}, False),
-        ("{root: BTC, sizing: !max_drawdown {strategy: !param INNER, period: 3}}", {"INNER": "table"}, False),
+        (follow("{root: !pick {symbol: !param S}, long: {enter: true}}"), {"S": "symbol"}, False),
+        (follow("!param INNER"), {"INNER": "table"}, False),
         ("{root: BTC, sizing: !get {key: x}}", {}, False),
         ("{root: BTC, sizing: !undefined }", {}, False),
-        ("{root: BTC, meta: !param NOTE}", {}, True),
+        ("{root: BTC, meta: !param NOTE}", {"NOTE": None}, True),
+        ("", {}, False),
     ],
 )
 def test_a_check_tells_what_placeholders_have_to_be(document, types, is_built):
@@ -257,6 +264,12 @@ def test_what_a_check_gives():
             "{root: BTC, sizing: !sma {period: !param P, source: !linreg_slope {period: 1}}}",
             "`period` must be at least 2, got 1 — a single point has no slope\n  at: !sma > !linreg_slope",
         ),
+        (
+            "{root: BTC, long: {enter: true, stop_loss: !variance_ratio {period: !param P, lag: 30}}, "
+            "sizing: !linreg_slope {period: 1}}",
+            "`period` must be at least 2, got 1 — a single point has no slope\n  at: !linreg_slope",
+        ),
+        ("{root: BTC, long: {enter: close > 5}}", "here — `close > 5` names no tag, so it was read as a string constant"),
         (
             "{root: BTC, sizing: !sma {period: !param P, source: !close {source: !pick {symbol: !param P}}}}",
             "contradictory placeholder types: `P` is used as number and as symbol.",

@@ -2,6 +2,7 @@
 
 import re
 
+import numpy
 import pytest
 import torvex as t
 from helpers import raises
@@ -143,6 +144,7 @@ def test_parameters_and_faults(tmp_path, monkeypatch):
     (tmp_path / "fast.yml").write_text("!sma {period: !param N}")
     monkeypatch.chdir(tmp_path)
     assert column("!import fast.yml", params={"N": 2}) == column("!sma {period: 2}")
+    assert column("!param B", params={"B": numpy.bool_(True)}) == [True] * 4
     for overlays, params, text in [
         ("x: !ema {period: !param N}", None, "parameter `N` is not set (pass `--params N=…` or add a `default`)"),
         ("x: !ema {}", None, 'overlay "x" in (overlays): !ema > missing field `period`'),

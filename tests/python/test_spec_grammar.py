@@ -44,7 +44,8 @@ def test_places_say_what_they_take():
     assert field("match", "cases")["node_output"] == ["scalar"]
     assert field("unstable", "source")["node_output"] == []
     assert "node_output" not in field("equity", "source")
-    assert tag("changed")["forms"][0]["payload_output"] == ["bool", "scalar"]
+    bare, keyed = tag("changed")["forms"]
+    assert bare["payload_output"] == keyed["fields"][0]["node_output"] == ["bool", "scalar"]
     assert t.slot_demands("!ema") == {"source": ["scalar"]}
     assert list(t.slot_demands("resample")) == ["source", "inner"]
     assert t.slot_demands("nonsense") == {} == t.slot_demands("peak")

@@ -12,8 +12,8 @@ import pytest
 import torvex
 from helpers import raises
 from samples import CANDLES, FRAME
-from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Strategy
-from torvex import close, every, identity, pick, sma, value
+from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
+from torvex import close, every, identity, never, pick, sma, value
 
 RISES, FALLS = close() > sma(close(), 5), close() < sma(close(), 5)
 TREND = Strategy("BTC").long_on(RISES, FALLS)
@@ -138,15 +138,26 @@ def crossing(quick, slow):
     return Strategy("BTC").long_on(quick.crosses_above(slow)).short_on(quick.crosses_below(slow))
 
 
+def breakout(upper, lower):
+    above, below = close() > upper, close() < lower
+    return Strategy("BTC").long_on(above, below).short_on(below, above)
+
+
+EXTREMES = torvex.donchian(torvex.high(), torvex.low(), 9).shared()
+BANDS = torvex.keltner(close(), 9, 5, 1.0).shared()
+
+
 @pytest.mark.parametrize(
     "preset, same",
     [
-        (torvex.buy_and_hold("BTC"), Strategy("BTC").long_on(~torvex.never())),
+        (torvex.buy_and_hold("BTC"), Strategy("BTC").long_on(~never())),
         (torvex.ma_crossover("BTC", 5, 20), crossing(sma(close(), 5), sma(close(), 20))),
         (
             torvex.rsi_reversal("BTC", 7, exit_level=60),
             Strategy("BTC").long_on(torvex.rsi(close(), 7).crosses_below(30), torvex.rsi(close(), 7).crosses_above(60)),
         ),
+        (torvex.donchian_breakout("BTC", 9), breakout(EXTREMES.upper().lag(1), EXTREMES.lower().lag(1))),
+        (torvex.keltner_breakout("BTC", 9, 5, 1.0), breakout(BANDS.upper(), BANDS.lower())),
     ],
 )
 def test_presets_are_strategies(preset, same):
@@ -157,11 +168,6 @@ def test_presets_are_strategies(preset, same):
 def test_a_preset_can_be_rebalanced():
     preset = torvex.ma_crossover("BTC", 5, 20)
     assert len(run(preset.rebalance_on(every(5))).fills) > len(run(preset).fills)
-
-
-def test_breakouts_trade_both_ways():
-    for preset in (torvex.donchian_breakout("BTC", 9), torvex.keltner_breakout("BTC", 9, 5, 1.0)):
-        assert {fill.order.side for fill in run(preset).fills} == {"buy", "sell"}
 
 
 @pytest.mark.parametrize(
@@ -196,7 +202,7 @@ def test_what_a_handle_is_fed_later_does_not_reach_the_strategy():
     assert before[1]
     band.upper().feed(FRAME)  # as a plot does
     assert outcome(run(strategy)) == before
-    assert outcome(run(strategy.rebalance_on(torvex.never()))) == before
+    assert outcome(run(strategy.rebalance_on(never()))) == before
 
 
 def test_a_handle_is_taken_with_its_state():
@@ -297,6 +303,7 @@ def test_a_signal_ends_a_run_within_a_second():
 
 
 def test_a_signal_ends_the_reading_of_bars():
+    wide = {f"S{number}": CANDLES[0] for number in range(5000)}
     def interrupt(*_):
         raise KeyboardInterrupt
 
@@ -305,7 +312,7 @@ def test_a_signal_ends_the_reading_of_bars():
     try:
         signal.setitimer(signal.ITIMER_VIRTUAL, 0.05)
         with pytest.raises(KeyboardInterrupt):
-            MultiAssetStrategy().run(PaperWallet(1.0), BARS[:1] * 5_000_000)
+            MultiAssetStrategy().run(PaperWallet(1.0), [wide] * 5000)
     finally:
         signal.signal(signal.SIGVTALRM, handler)
     assert time.process_time() - start < 0.5
@@ -337,6 +344,21 @@ def test_python_objects_go_with_the_strategy():
     kept = weakref.ref(factory)
     MultiAssetStrategy().long_on(factory).run(PaperWallet(1.0), BARS)
     del factory
+    gc.collect()
+    assert kept() is None
+
+
+def test_an_object_goes_though_its_own_methods_are_rules_of_its_strategies():
+    class Study:
+        def __init__(self):
+            self.each = MultiAssetStrategy().long_on(lambda _: ~never(), self.rule).position_sizing(self.rule)
+            self.best = BasketStrategy().scored_by(self.rule).sized_by(self.rule)
+            self.both = Portfolio().add("each", self.each).add("best", self.best)
+
+        def rule(self, symbol):
+            raise NotImplementedError
+
+    kept = weakref.ref(Study())
     gc.collect()
     assert kept() is None
 

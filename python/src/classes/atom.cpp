@@ -49,7 +49,8 @@ const ClassRow& class_row<Atom>() {
             "One bar of one series, as indicators are fed it.\n\n"
             "A `Candle`, and optionally overlay values keyed by a shared `Schema` and the time at which the bar\n"
             "opened, in milliseconds since the epoch. Every candle-rooted indicator's `update()` takes a bare\n"
-            "`Candle` or an `Atom`.",
+            "`Candle` or an `Atom`.\n\n"
+            "    Atom(candle, time=int(pandas.Timestamp(\"2024-01-31\").timestamp() * 1000))",
         .constructor = constructor<"candle=None, overlays=None, time=None", make>(),
         .methods = {method<"__reduce__", "", reduce>("How pickle rebuilds the atom.")},
         .properties = {property<candle>("candle", "The bar's `Candle`, or None for a series that is no price."),

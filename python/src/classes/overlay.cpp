@@ -77,6 +77,11 @@ const ClassRow& class_row<OverlayInfo>() {
         .name = "OverlayInfo",
         .doc =
             "One bar's extra values, bound to a `Schema`.\n\n"
+            "    columns = SchemaBuilder()\n"
+            "    columns.add_real(\"funding_rate\")\n"
+            "    schema = columns.finish()\n"
+            "    bar = Atom(candle, OverlayInfo(schema, [0.0001]))\n"
+            "    get(schema, \"funding_rate\").update(bar)\n\n"
             "`values` has one entry for each column of the schema: a float, bool or str as the column declares, or\n"
             "None where the column has no value on this bar.",
         .constructor = constructor<"schema, values", make>(),

@@ -40,7 +40,9 @@ Functions bar_builder_functions() {
             "`inner`, a candle-rooted source such as `close()` or `ema(close(), 20)`, advances\n"
             "only when a built bar is complete, so an EMA inside recurses over the coarser\n"
             "closes. On the bars in between there is no value; `latch()` holds the last:\n\n"
-            "    torvex.latch(torvex.resample(4, torvex.ema(torvex.close(), 20)))"),
+            "    torvex.latch(torvex.resample(4, torvex.ema(torvex.close(), 20)))\n\n"
+            "`stable_bars()` counts the bars that `inner` waits for as incoming ones, not as built\n"
+            "ones. A strategy may therefore trade by this before it is stable."),
         function<"volume_bars", "threshold, inner", threshold_bars<make::volume_bars>>(
             "`inner` over bars that close after each `threshold` units of traded volume.\n\n"
             "Otherwise the same as `resample`:\n\n"

@@ -182,7 +182,7 @@ Functions computed_overlay_functions() {
             "the new schema, which keeps the old columns at their places, and the series with\n"
             "overlays bound to it. Read the columns with `get(schema, name)`.\n\n"
             "`overlays` may also be YAML, with expressions as strategy documents write them:\n\n"
-            "    torvex.compute_overlays(bars, \"slow: !ema {period: !param N}\", params={\"N\": 50})"),
+            "    torvex.compute_overlays(atoms, \"slow: !ema {period: !param N}\", params={\"N\": 50})"),
     };
 }
 

@@ -46,7 +46,7 @@ AnySource vol_target(Arguments& arguments) {
 Functions sizing_functions() {
     return {
         function<"vol_target", "target, window, bars_per_year, source=None", vol_target>(
-            "Sizes a position so that its annual volatility is `target`.\n\n"
+            "Sizes a position so that its annual volatility is `target`, where 0.15 is 15 %.\n\n"
             "The volatility is the deviation of the last `window` log returns of the close,\n"
             "over `bars_per_year` bars. Reads the snapshot's only priced series unless\n"
             "`source=` names one with `pick()`."),

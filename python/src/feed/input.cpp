@@ -99,7 +99,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
     std::vector<Snapshot> snapshots;
     while (const Ref item = next_item(iterator)) {
         // The interpreter sees no signal while it iterates over a list.
-        if (snapshots.size() % 4096 == 0) checked(PyErr_CheckSignals());
+        checked(PyErr_CheckSignals());
         snapshots.push_back(extract_snapshot(item.get(), shared));
     }
     return snapshots;

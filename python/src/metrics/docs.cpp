@@ -15,7 +15,11 @@ const char* const kMetricsDoc =
     "\n"
     "A series may be a list, a numpy array or a pandas series. Returns, rates and shares are fractions, so that 0.05\n"
     "is 5 %; a risk-free rate is that of a year. Standard deviations divide by n - 1, all other means by n.\n"
-    "What is undefined is None and not NaN; each function's help says when that is so.";
+    "What is undefined is None and not NaN; each function's help says when that is so.\n"
+    "The profit of a trade leaves out its commissions, which the equity curve holds.\n"
+    "\n"
+    "`torvex.evaluate_report` judges a whole run by most of them, in a dict of sections. Numbers whose names end in\n"
+    "`_pct` are in percent there, and those that are undefined are left out: `get()` gives None for them.";
 
 const char* const kResamplingDoc =
     "The random orders of bars that the Monte Carlo pass of a run draws, to rebuild its paths with:\n\n"

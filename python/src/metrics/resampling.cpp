@@ -34,14 +34,17 @@ std::string write(const MonteCarloConfig& config) {
 
 // --- resampling -------------------------------------------------------------------------------------------
 
-// One row as a list. It may be long, so Ctrl-C is looked for on the way.
-Ref next_row(Resampler& resampler, std::uint64_t bars) {
+// One row as a list. Rows share their numbers, since an object for each index would take five times the memory. A row
+// may be long, so Ctrl-C is looked for on the way.
+Ref next_row(Resampler& resampler, std::vector<Ref>& numbers) {
     constexpr Py_ssize_t kIndicesBetweenLooks = 1 << 20;
     checked(PyErr_CheckSignals());
-    Ref row = Ref::owned(PyList_New(static_cast<Py_ssize_t>(bars)));
+    Ref row = Ref::owned(PyList_New(static_cast<Py_ssize_t>(numbers.size())));
     Py_ssize_t place = 0;
     resampler.draw([&](std::uint64_t index) {
-        checked(PyList_SetItem(row.get(), place, to_python(index).release()));
+        Ref& number = numbers[index];
+        if (!number) number = to_python(index);
+        checked(PyList_SetItem(row.get(), place, Ref(number).release()));
         if (++place % kIndicesBetweenLooks == 0) checked(PyErr_CheckSignals());
     });
     return row;
@@ -58,15 +61,16 @@ Ref resample_indices(Arguments& arguments) {
     const auto bars = arguments.take<std::uint64_t>();
     Resampler resampler = take_resampler(arguments, bars);
     expect_room(1, bars);
-    return next_row(resampler, bars);
+    std::vector<Ref> numbers(bars);
+    return next_row(resampler, numbers);
 }
 std::vector<Ref> resample_index_matrix(Arguments& arguments) {
     const auto bars = arguments.take<std::uint64_t>();
     const auto permutations = arguments.take<std::uint64_t>();
     Resampler resampler = take_resampler(arguments, bars);
-    expect_room(permutations, std::max<std::uint64_t>(bars, 1));
-    std::vector<Ref> rows;
-    for (std::uint64_t i = 0; i < permutations; ++i) rows.push_back(next_row(resampler, bars));
+    expect_room(permutations, bars);
+    std::vector<Ref> numbers(bars), rows;
+    for (std::uint64_t i = 0; i < permutations; ++i) rows.push_back(next_row(resampler, numbers));
     return rows;
 }
 

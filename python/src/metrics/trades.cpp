@@ -40,7 +40,7 @@ std::vector<Trade> reconstruct_trades(Arguments& arguments) {
 double exposure_ratio(Arguments& arguments) {
     const auto fills = arguments.take<std::vector<Fill>>();
     const auto bars = arguments.take<std::uint64_t>();
-    return Blotter(fills, bars).exposure;
+    return share_of(static_cast<double>(Blotter(fills, bars).exposed_bars), bars);
 }
 
 template <auto number>

@@ -63,9 +63,8 @@ Rejected rejected(PyObject* tuple) {
     return {bar, {{id}, symbol, parse_error(error), parse_kind(kind)}};
 }
 ChildFill child_fill(PyObject* tuple) {
-    const auto [child, bar, order, crossed] =
-        parts_of<std::uint64_t, std::uint64_t, Order, std::uint64_t>(tuple);
-    return {child, bar, order, crossed != 0};
+    const auto [child, bar, order, crossed] = parts_of<std::uint64_t, std::uint64_t, Order, bool>(tuple);
+    return {child, bar, order, crossed};
 }
 OpenLeg open_leg(PyObject* tuple) {
     const auto [symbol, units, entry_price] = parts_of<Symbol, double, double>(tuple);

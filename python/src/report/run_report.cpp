@@ -111,32 +111,33 @@ const ClassRow& class_row<RunReport>() {
         .constructor = constructor<"equity_curve, initial_equity, *, fills=None, ruin_bar=None", make>(),
         .methods = {method<"__reduce__", "", reduce>(
             "How pickle rebuilds the report, with all that it holds.")},
-        .properties = {property<&RunReport::equity_curve>(
-                           "equity_curve",
-                           "The account's equity at the end of each bar, as a new list on every read."),
-                       property<equity_array>("equity_array",
-                                              "The same as a new numpy array, which is much faster to make."),
-                       property<&RunReport::fills>("fills",
-                                                   "Every `Fill`, in order, as a new list on every read."),
-                       property<&RunReport::attribution>(
-                           "attribution",
-                           "The `Attribution` of a portfolio's run to its children, else None. Carry and interest are\n"
-                           "the account's alone: they are not split among the children."),
-                       property<&RunReport::rejections>("rejections", "The `Rejected` orders, in order."),
-                       property<&RunReport::initial_equity>("initial_equity",
-                                                            "The account's equity before the first bar."),
-                       property<&RunReport::ruin_bar>(
-                           "ruin_bar",
-                           "The bar that ended with no equity left, or None. All was sold on it, "
-                           "nothing traded after it, and the equity is 0 from there on."),
-                       property<carry_coverage>(
-                           "carry_coverage",
-                           "On how many bars a carry rate was wanted, and on how many of them there was "
-                           "one. None where the account does not say."),
-                       property<materially_fitted>(
-                           "materially_fitted",
-                           "How many fills traded materially less than their orders asked for, and the "
-                           "smallest share among them; None without such fills.")},
+        .properties =
+            {property<&RunReport::equity_curve>(
+                 "equity_curve", "The account's equity at the end of each bar, as a new list on every read."),
+             property<equity_array>(
+                 "equity_array",
+                 "`equity_curve` as a new numpy array, which is much faster to make.\n"
+                 "`pandas.Series(report.equity_array, bars.index)` gives each value its date."),
+             property<&RunReport::fills>("fills", "Every `Fill`, in order, as a new list on every read."),
+             property<&RunReport::attribution>(
+                 "attribution",
+                 "The `Attribution` of a portfolio's run to its children, else None. Carry and interest are\n"
+                 "the account's alone: they are not split among the children."),
+             property<&RunReport::rejections>("rejections", "The `Rejected` orders, in order."),
+             property<&RunReport::initial_equity>("initial_equity",
+                                                  "The account's equity before the first bar."),
+             property<&RunReport::ruin_bar>(
+                 "ruin_bar",
+                 "The bar that ended with no equity left, or None. All was sold on it, "
+                 "nothing traded after it, and the equity is 0 from there on."),
+             property<carry_coverage>(
+                 "carry_coverage",
+                 "On how many bars a carry rate was wanted, and on how many of them there was "
+                 "one. None where the account does not say."),
+             property<materially_fitted>(
+                 "materially_fitted",
+                 "How many fills traded materially less than their orders asked for, and the "
+                 "smallest share among them; None without such fills.")},
         .slots = {repr<write>()},
     };
     return row;

@@ -70,7 +70,8 @@ Functions check_functions() {
         "Tell what is wrong in a strategy document, and what its open placeholders have to be.\n\n"
         "    >>> check_spec(\"!ma_crossover {root: BTC, fast: 10, slow: !param SLOW}\").param_types\n"
         "    {'SLOW': 'number'}\n\n"
-        "It takes what `load_spec` takes. Raises a `SpecError` for what is wrong; a placeholder without a value is not.")};
+        "It takes what `load_spec` takes. Raises a `SpecError` for what is wrong; a placeholder without a value\n"
+        "is not.")};
 }
 
 template <>

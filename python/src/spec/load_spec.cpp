@@ -64,6 +64,7 @@ DocumentText take_document(Arguments& arguments) {
     if (kind == "auto" && document.kind == DocumentKind::multi) {
         document.advice = " — write `root:` or pass `kind=\"single\"`";
     }
+    if (document.loaded.text()) document.advice = " — pass the text of a document, not the name of its file";
     return document;
 }
 
@@ -78,9 +79,14 @@ Functions load_functions() {
             "          exit: !lt {lhs: close, rhs: !sma {period: !param SLOW}}\n"
             "        \"\"\", params={\"SLOW\": 50})\n"
             "    report = trend.run(PaperWallet(10_000.0), [{\"BTC\": candle} for candle in candles])\n\n"
-            "`params` gives the placeholders their values. `!import` reads files from `base_dir`, or else the current\n"
-            "directory, and none outside `import_root`, or else `base_dir`; with `imports=False` it is refused. The keys of\n"
-            "a document tell its kind, but one that leaves out `root:` needs `kind=\"single\"`."),
+            "`long` and `short` say when to `enter` and when to `exit`, and at which prices a `stop_loss` and\n"
+            "a `take_profit` rest. `sizing` is the share of the account that an entry is for, and `rebalance_on`\n"
+            "brings a position back to it. `meta` holds notes of your own. Ready-made strategies are documents\n"
+            "too: `!ma_crossover {root: BTC, fast: 10, slow: 50}`. `spec_tags` names all that expressions say.\n\n"
+            "`params` gives the placeholders their values; names that the text lacks are ignored. `!import` reads\n"
+            "files from `base_dir`, or else the current directory, and none outside `import_root`, or else\n"
+            "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, but one without\n"
+            "`root:` needs `kind=\"single\"`."),
     };
 }
 
@@ -91,8 +97,8 @@ const ClassRow& class_row<StrategyDocument>() {
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
         .methods = {method<"run", "wallet, snapshots", run_spec>(
             "Trade over bars, and return the `RunReport`.\n\n"
-            "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms. Only atoms\n"
-            "have times, for rules that read the calendar." +
+            "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms.\n"
+            "Only atoms have times, for rules that read the calendar." +
             what_a_run_leaves)},
         .properties = {property<kind>("kind", "\"single\", which presets are too."),
                        property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),

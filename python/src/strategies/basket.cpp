@@ -35,7 +35,7 @@ std::string write(const Builder&) { return "BasketStrategy(...)"; }
 
 std::unique_ptr<Strategy> BasketBuilder::build(double equity) const {
     Basket::Setup setup = *this;
-    setup.rules = [score = score, size = size](const Scope& scope) {
+    setup.rules = [score = sources_by(score, 0.0), size = sources_by(size, 0.0)](const Scope& scope) {
         BasketRules made;
         made.score = score(scope.symbol);
         made.size = size(scope.symbol);
@@ -79,9 +79,10 @@ const ClassRow& class_row<BasketBuilder>() {
             method<"balance_sides", "balance=True", balance_sides>(
                 "Scale the larger side down to the smaller one, which is so unless it is turned off here."),
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
-                "Select anew only on the bars where `signal` is true, such as `every(20)`; else it is on every bar."),
+                "Select anew only on the bars where `signal` is true, such as `every(20)`: else it is\n"
+                "done on each bar."),
         }),
-        .slots = {repr<write>()},
+        .slots = {repr<write>(), traverse<&Builder::score, &Builder::size>()},
     };
     return row;
 }

@@ -33,28 +33,23 @@ struct PairsBuilder {
 };
 
 struct MultiAssetBuilder {
-    SignalFactory enter_long = for_every_symbol(constant_signal(false)), exit_long = enter_long;
-    SignalFactory enter_short = enter_long, exit_short = enter_long;
-    SourceFactory sizing = for_every_symbol(constant_source(1.0));
+    Ref enter_long{}, exit_long{}, enter_short{}, exit_short{}, sizing{};  // factories, or null
     Universe universe = Universe::floating();
     Signal rebalance = constant_signal(false);
 
     std::unique_ptr<Strategy> build(double equity) const;
 };
 
-// Its rules are made by the two factories.
+// Its rules are made by the two factories, which may be null.
 struct BasketBuilder : Basket::Setup {
-    SourceFactory score = for_every_symbol(constant_source(0.0)), size = score;
+    Ref score{}, size{};
 
     std::unique_ptr<Strategy> build(double equity) const;
 };
 
 struct PortfolioBuilder {
-    struct Child {
-        std::string name;
-        BuildStrategy build;
-    };
-    std::vector<Child> children{};
+    std::vector<std::string> names{};
+    Ref children{};  // a list with a strategy's object for each name, or null
     std::optional<std::vector<double>> weights{};  // none: all have the same
     Signal rebalance = constant_signal(false);
     ScaleDown scale_down = proportional;

@@ -5,8 +5,8 @@
 namespace torvex::python {
 namespace {
 
-void require_callable(PyObject* argument, std::string_view method, std::string_view kind) {
-    if (PyCallable_Check(argument)) return;
+Ref callable(PyObject* argument, std::string_view method, std::string_view kind) {
+    if (PyCallable_Check(argument)) return Ref::to(argument);
     const Ref type = attribute(reinterpret_cast<PyObject*>(Py_TYPE(argument)), "__name__");
     raise(
         PyExc_TypeError,
@@ -17,15 +17,15 @@ void require_callable(PyObject* argument, std::string_view method, std::string_v
             method, kind, text_of(type.get()), method));
 }
 
-// The chain of the handle that a callable gives for a symbol.
+// The chain of the handle that a factory gives for a symbol.
 template <class Handle>
-auto made(const KeptRef& callable, const Symbol& symbol) {
+auto made(const KeptRef& factory, const Symbol& symbol) {
     const std::string_view kind = std::is_same_v<Handle, AnySignal> ? "signal" : "source";
     const std::string place = fill("{} factory for symbol '{}'", kind, symbol.str());
     const LockHeld lock;
     Ref handle;
     try {
-        handle = call(callable.get(), to_python(symbol.str()));
+        handle = call(factory.get(), to_python(symbol.str()));
     } catch (const PythonError&) {
         stop_run(fill("{} factory raised for symbol '{}'", kind, symbol.str()));
     }
@@ -39,19 +39,24 @@ auto made(const KeptRef& callable, const Symbol& symbol) {
     }
 }
 
-template <class Handle>
-auto factory(PyObject* callable, std::string_view method) {
-    require_callable(callable, method, class_row<Handle>().name);
-    return [kept = KeptRef(Ref::to(callable))](const Symbol& symbol) { return made<Handle>(kept, symbol); };
+template <class Handle, class Chain>
+std::function<Chain(const Symbol&)> chains_by(const Ref& factory, Chain constant) {
+    if (!factory) return [constant = std::move(constant)](const Symbol&) { return constant; };
+    return [kept = KeptRef(factory)](const Symbol& symbol) { return made<Handle>(kept, symbol); };
 }
 
 }  // namespace
 
-SignalFactory signal_factory(PyObject* callable, std::string_view method) {
-    return factory<AnySignal>(callable, method);
+Ref signal_factory(PyObject* argument, std::string_view method) { return callable(argument, method, "Signal"); }
+Ref source_factory(PyObject* argument, std::string_view method) {
+    return callable(argument, method, "Indicator");
 }
-SourceFactory source_factory(PyObject* callable, std::string_view method) {
-    return factory<AnySource>(callable, method);
+
+std::function<Signal(const Symbol&)> signals_by(const Ref& factory) {
+    return chains_by<AnySignal>(factory, constant_signal(false));
+}
+std::function<Source(const Symbol&)> sources_by(const Ref& factory, double constant) {
+    return chains_by<AnySource>(factory, constant_source(constant));
 }
 
 }  // namespace torvex::python

@@ -1,5 +1,5 @@
-// Per-symbol factories: callables of the user that give each symbol a chain of its own. A strategy calls them in the middle
-// of a run, when it meets the symbol. What they raise ends the run.
+// Per-symbol factories: functions of the user that give each symbol a chain of its own. A strategy calls them in
+// the middle of a run, when it meets the symbol. What they raise ends the run.
 #pragma once
 
 #include <functional>
@@ -8,17 +8,12 @@
 
 namespace torvex::python {
 
-using SignalFactory = std::function<Signal(const Symbol& symbol)>;
-using SourceFactory = std::function<Source(const Symbol& symbol)>;
+// The argument itself, or an error that names the method where it cannot be called. None is refused, too.
+Ref signal_factory(PyObject* argument, std::string_view method);
+Ref source_factory(PyObject* argument, std::string_view method);
 
-// `method` is named where the argument is no callable.
-SignalFactory signal_factory(PyObject* callable, std::string_view method);
-SourceFactory source_factory(PyObject* callable, std::string_view method);
-
-// The same chain for every symbol.
-template <class Chain>
-std::function<Chain(const Symbol&)> for_every_symbol(Chain chain) {
-    return [chain = std::move(chain)](const Symbol&) { return chain; };
-}
+// What a strategy calls for each symbol. Without a function of the user all symbols have the constant.
+std::function<Signal(const Symbol&)> signals_by(const Ref& factory);  // false
+std::function<Source(const Symbol&)> sources_by(const Ref& factory, double constant);
 
 }  // namespace torvex::python

@@ -10,11 +10,10 @@ Builder make(Arguments&) { return {}; }
 
 template <Name name, auto enter, auto exit>
 Builder side(const Builder& self, Arguments& arguments) {
-    SignalFactory entering = signal_factory(arguments.take_object(), name.text);
-    PyObject* leaving = arguments.take_object();
     Builder changed = self;
-    changed.*exit = leaving == Py_None ? Builder().*exit : signal_factory(leaving, name.text);
-    changed.*enter = std::move(entering);
+    changed.*enter = signal_factory(arguments.take_object(), name.text);
+    PyObject* leaving = arguments.take_object();
+    changed.*exit = leaving == Py_None ? Ref() : signal_factory(leaving, name.text);
     return changed;
 }
 Builder position_sizing(const Builder& self, Arguments& arguments) {
@@ -28,8 +27,9 @@ std::string write(const Builder&) { return "MultiAssetStrategy(...)"; }
 }  // namespace
 
 std::unique_ptr<Strategy> MultiAssetBuilder::build(double equity) const {
-    const auto rules = [enter_long = enter_long, exit_long = exit_long, enter_short = enter_short,
-                        exit_short = exit_short, sizing = sizing](const Scope& scope) {
+    const auto rules = [enter_long = signals_by(enter_long), exit_long = signals_by(exit_long),
+                        enter_short = signals_by(enter_short), exit_short = signals_by(exit_short),
+                        sizing = sources_by(sizing, 1.0)](const Scope& scope) {
         LegRules made;
         made.enter_long = enter_long(scope.symbol);
         made.exit_long = exit_long(scope.symbol);
@@ -66,7 +66,8 @@ const ClassRow& class_row<MultiAssetBuilder>() {
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
                 "Bring all positions back to their sizes on the bars where `signal` is true, such as `every(20)`."),
         }),
-        .slots = {repr<write>()},
+        .slots = {repr<write>(), traverse<&Builder::enter_long, &Builder::exit_long, &Builder::enter_short,
+                                          &Builder::exit_short, &Builder::sizing>()},
     };
     return row;
 }

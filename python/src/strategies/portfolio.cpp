@@ -10,17 +10,32 @@ using Builder = PortfolioBuilder;
 
 Builder make(Arguments&) { return {}; }
 
+// What can be a child.
+struct ChildClass {
+    bool (*has)(PyObject* child);
+    std::unique_ptr<Strategy> (*build)(PyObject* child, double equity);
+};
 template <class Child>
-BuildStrategy build_as(PyObject* child) {
-    if (!is_instance<Child>(child)) return nullptr;
-    return [builder = *Shared<Child>(child)](double equity) { return builder.build(equity); };
+constexpr ChildClass child_class = {
+    is_instance<Child>, [](PyObject* child, double equity) { return Shared<Child>(child)->build(equity); }};
+constexpr ChildClass kChildClasses[] = {child_class<SingleAssetBuilder>, child_class<PairsBuilder>,
+                                        child_class<BasketBuilder>, child_class<MultiAssetBuilder>};
+
+const ChildClass* class_of_child(PyObject* child) {
+    const auto found =
+        std::ranges::find_if(kChildClasses, [&](const ChildClass& row) { return row.has(child); });
+    return found == std::end(kChildClasses) ? nullptr : found;
+}
+
+std::vector<Ref> children_of(const Builder& self) {
+    return self.children ? items_of(self.children.get()) : std::vector<Ref>();
 }
 
 Builder add(const Builder& self, Arguments& arguments) {
     const std::string name(arguments.take<std::string_view>());
     PyObject* child = arguments.take_object();
-    for (const auto& [taken, build] : self.children) {
-        if (taken == name) raise(PyExc_ValueError, fill("Portfolio.add: duplicate child name `{}`", name));
+    if (std::ranges::find(self.names, name) != self.names.end()) {
+        raise(PyExc_ValueError, fill("Portfolio.add: duplicate child name `{}`", name));
     }
     if (is_instance<Builder>(child)) {
         raise(
@@ -28,18 +43,16 @@ Builder add(const Builder& self, Arguments& arguments) {
             "Portfolio.add: a Portfolio cannot be a child of a Portfolio — an inner portfolio's account is never "
             "priced. Flatten the children into one portfolio, or run them separately.");
     }
-    BuildStrategy build;
-    for (const auto build_as_class : {build_as<SingleAssetBuilder>, build_as<PairsBuilder>,
-                                      build_as<BasketBuilder>, build_as<MultiAssetBuilder>}) {
-        if (!build) build = build_as_class(child);
-    }
-    if (!build) {
+    if (!class_of_child(child)) {
         raise(
             PyExc_ValueError,
             "Portfolio.add: strategy must be a Strategy, PairsStrategy, BasketStrategy or MultiAssetStrategy");
     }
     Builder changed = self;
-    changed.children.push_back({name, std::move(build)});
+    changed.names.push_back(name);
+    std::vector<Ref> children = children_of(self);
+    children.push_back(Ref::to(child));
+    changed.children = to_python(children);
     return changed;
 }
 
@@ -68,19 +81,16 @@ Builder rebalance_policy(const Builder& self, Arguments& arguments) {
     return changed;
 }
 
-std::string write(const Builder& self) {
-    return fill("Portfolio(children=[{}])",
-                joined(self.children | std::views::transform(&Builder::Child::name), ", "));
-}
+std::string write(const Builder& self) { return fill("Portfolio(children=[{}])", joined(self.names, ", ")); }
 
 }  // namespace
 
 std::unique_ptr<Strategy> PortfolioBuilder::build(double equity) const {
-    if (children.empty()) raise(PyExc_ValueError, "Portfolio.run: add at least one child strategy first");
-    const std::vector<double> weights = this->weights.value_or(std::vector(children.size(), 1.0));
-    if (weights.size() != children.size()) {
+    if (names.empty()) raise(PyExc_ValueError, "Portfolio.run: add at least one child strategy first");
+    const std::vector<double> weights = this->weights.value_or(std::vector(names.size(), 1.0));
+    if (weights.size() != names.size()) {
         raise(PyExc_ValueError,
-              fill("Portfolio.weights: {} weights for {} children", weights.size(), children.size()));
+              fill("Portfolio.weights: {} weights for {} children", weights.size(), names.size()));
     }
     if (std::ranges::all_of(weights, [](double weight) { return weight == 0.0; })) {
         raise(PyExc_ValueError, "Portfolio.weights: weights must not sum to zero");
@@ -89,9 +99,11 @@ std::unique_ptr<Strategy> PortfolioBuilder::build(double equity) const {
         raise(PyExc_ValueError, "PortfolioBuilder::with_initial_equity: equity must be strictly positive");
     }
     const std::vector<double> shares = split(equity, weights);
+    const std::vector<Ref> objects = children_of(*this);
     Children built;
-    for (std::size_t i = 0; i < children.size(); ++i) {
-        built.emplace_back(children[i].name, children[i].build(shares[i]));
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        PyObject* child = objects[i].get();
+        built.emplace_back(names[i], class_of_child(child)->build(child, shares[i]));
     }
     return std::make_unique<Portfolio>(
         book_over(equity), std::move(built),
@@ -104,7 +116,7 @@ const ClassRow& class_row<PortfolioBuilder>() {
         .name = "Portfolio",
         .doc =
             "Several strategies on one account.\n\n"
-            "    both = Portfolio().add(\"trend\", trend).add(\"pair\", pair).weights([2, 1]).rebalance_on(monthly())\n"
+            "    both = Portfolio().add(\"trend\", trend).add(\"pair\", pair).weights([2, 1]).rebalance_on(every(20))\n"
             "    report = both.run(PaperWallet(10_000.0), snapshots)\n"
             "    report.attribution.equity  # what each of them was worth, bar by bar\n\n"
             "Each strategy trades its part of the capital as if that were an account of its own. What they want of one symbol\n"
@@ -120,13 +132,13 @@ const ClassRow& class_row<PortfolioBuilder>() {
                  "Share the capital out by these weights, one for each strategy in the order in which they were added.\n"
                  "Without them all have the same."),
              method<"rebalance_on", "signal", rebalance_on<Builder>>(
-                 "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)`. Otherwise\n"
-                 "each strategy keeps what it earns."),
+                 "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)` or\n"
+                 "`monthly(pick(\"BTC\"))`. Otherwise each strategy keeps what it earns."),
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),
              run_method<Builder>()},
-        .slots = {repr<write>()},
+        .slots = {repr<write>(), traverse<&Builder::children>()},
     };
     return row;
 }

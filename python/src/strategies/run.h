@@ -34,7 +34,8 @@ template <class Builder>
 PyMethodDef run_method() {
     return method<"run", "wallet, snapshots", run_over_snapshots<Builder>>(
         "Trade over bars of several symbols, and return the `RunReport`.\n\n"
-        "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms." +
+        "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms. Leave a symbol\n"
+        "out of the bars on which it has no price: a NaN would make the equity of such a bar NaN as well." +
         what_a_run_leaves);
 }
 

@@ -67,7 +67,9 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "    report = trend.run(PaperWallet(10_000.0), bars)\n\n"
             "A strategy never changes: each method gives a new one, and every run begins anew. Signals and indicators are\n"
             "taken with the state that they have at the call; what they are fed later does not reach the strategy.\n\n"
-            "An entry on one side turns a position on the other round. All orders fill at the open of the next bar.",
+            "An entry on one side turns a position on the other round. All orders fill at the open of the next bar.\n\n"
+            "Nothing is traded before all signals and sizes are stable: an EMA has a value at once, but its start shows in\n"
+            "it for a while. `stable_bars()` tells for how long, and `unstable()` waives the wait.",
         .constructor = constructor<"symbol", make>(),
         .methods =
             {method<"long_on", "enter, exit=None",
@@ -80,12 +82,13 @@ const ClassRow& class_row<SingleAssetBuilder>() {
                  "Bring the position back to its size on the bars where `signal` is true. `every(20)` does so on each\n"
                  "twentieth bar."),
              method<"position_sizing", "source", position_sizing>(
-                 "The share of the account that an entry is for: 1, which is all of it, unless this is given. On a bar\n"
-                 "where `source` has no value the strategy leaves everything as it is."),
+                 "The share of the account that an entry is for: 1, which is all of it, unless this is given; `value(0.5)` is\n"
+                 "half. On a bar where `source` has no value the strategy leaves everything as it is."),
              method<"run", "wallet, candles", run_over_frame>(
                  "Trade over the bars of a pandas or polars frame, or of a dict of columns, and return the `RunReport`.\n\n"
-                 "Only `close` must be there. The bars have no times, so a rule that reads the calendar, such as `monthly()`,\n"
-                 "never fires." +
+                 "Only `close` must be there; drop the rows in which it is NaN. The bars have neither times nor overlays, so a\n"
+                 "rule that reads the calendar, such as `monthly()`, never fires. Atoms have both: a `Portfolio` of this one\n"
+                 "strategy runs over them." +
                  what_a_run_leaves)},
         .slots = {repr<write>()},
     };

@@ -17,6 +17,7 @@ PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructo
     slots.push_back({Py_tp_methods, kept(row.methods)});
     slots.push_back({Py_tp_getset, kept(row.properties)});
     unsigned flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_IMMUTABLETYPE;
+    if (std::ranges::count(row.slots, Py_tp_traverse, &PyType_Slot::slot)) flags |= Py_TPFLAGS_HAVE_GC;
     const char* doc = row.doc;
     if (row.constructor) {
         doc = documented(row.name, row.constructor->parameters, row.doc);

@@ -232,6 +232,23 @@ PyType_Slot iterator() {
     return slot<call_iterator<list>>(Py_tp_iter);
 }
 
+// For members that refer to what the user gave, or are null. The garbage collector follows them, since they may
+// lead back to the object: a class of the user keeps a strategy whose rules are methods of that class.
+template <auto... members>
+int call_traverse(PyObject* self, visitproc visit, void* argument) {
+    using Value = std::common_type_t<typename MethodOf<decltype(members)>::Value...>;
+    const Value& value = reinterpret_cast<Object<Value>*>(self)->value;
+    for (PyObject* held : {reinterpret_cast<PyObject*>(Py_TYPE(self)), (value.*members).get()...}) {
+        if (const int answer = held ? visit(held, argument) : 0) return answer;
+    }
+    return 0;
+}
+
+template <auto... members>
+PyType_Slot traverse() {
+    return slot<call_traverse<members...>>(Py_tp_traverse);
+}
+
 // The pair that pickle calls to build the object again: the class and its arguments.
 template <class T, class... Values>
 Ref rebuilt_by_class(const Values&... arguments) {

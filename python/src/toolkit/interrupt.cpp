@@ -18,7 +18,7 @@ void SweepInterrupt::raise_if_interrupted() {
 bool InterruptibleBars::is_due() {
     using Clock = std::chrono::steady_clock;
     const std::uint64_t position = position_++;
-    if (position % 16 != 0) return false;
+    if (position % 4 != 0) return false;
     const Clock::time_point now = Clock::now();
     if (position % 4096 != 0 && now < next_look_) return false;
     next_look_ = now + std::chrono::milliseconds(100);

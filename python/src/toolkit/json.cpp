@@ -31,8 +31,9 @@ Json list_of(const Ref& iterator, int levels) {
 Json json_of(PyObject* object, int levels) {
     if (object == Py_None) return {};
     const Ref type = Ref::owned(PyType_GetName(Py_TYPE(object)));
-    // Before the integers: True is no 1. Newer booleans of numpy carry the same name.
-    if (text_of(type.get()) == "bool") return checked(PyObject_IsTrue(object)) == 1;
+    const std::string_view name = text_of(type.get());
+    // Before the integers: True is no 1. The booleans of numpy are named either way, by its version.
+    if (name == "bool" || name == "bool_") return checked(PyObject_IsTrue(object)) == 1;
     if (const auto integer = converted<std::int64_t>(object)) return *integer;
     if (const auto real = converted<double>(object)) return *real;
     if (is_text(object)) return text_of(object);
@@ -44,7 +45,7 @@ Json json_of(PyObject* object, int levels) {
         return object_of_dict(object, levels - 1, "dict keys must be strings when converting to JSON");
     }
     if (const Ref iterator = iterator_over(object)) return list_of(iterator, levels - 1);
-    raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", text_of(type.get())));
+    raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", name));
 }
 
 }  // namespace

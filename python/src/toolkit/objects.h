@@ -51,6 +51,7 @@ PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructo
 
 template <class T>
 void dealloc(PyObject* self) {
+    if (PyObject_GC_IsTracked(self)) PyObject_GC_UnTrack(self);
     reinterpret_cast<Object<T>*>(self)->value.~T();
     PyTypeObject* type = Py_TYPE(self);
     reinterpret_cast<freefunc>(PyType_GetSlot(type, Py_tp_free))(self);

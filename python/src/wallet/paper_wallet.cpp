@@ -109,9 +109,9 @@ const ClassRow& class_row<PaperWallet>() {
             "    wallet.set(\"BTC\", \"buy\", Size.value_frac(0.5))\n"
             "    filled = wallet.update(\"BTC\", 101.0)\n\n"
             "`leverage` multiplies orders that are sized as a share of the account, and `max_gross` limits\n"
-            "the exposure as a multiple of equity. `margin_rate` is a year's interest on borrowed cash, which\n"
-            "needs `bar_freq` where bars carry no time. Below `maintenance_margin`, the ratio of equity to\n"
-            "exposure, the account closes everything.",
+            "the exposure as a multiple of equity, which is that of `leverage` unless it is given. `margin_rate`\n"
+            "is a year's interest on borrowed cash, which needs `bar_freq` where bars carry no time. Below\n"
+            "`maintenance_margin`, the ratio of equity to exposure, the account closes everything.",
         .constructor = constructor<"funds, *, quote_ccy=None, leverage=1.0, max_gross=None, margin_rate=0.0, "
                                    "maintenance_margin=None, bar_freq=None",
                                    make>(),
@@ -133,7 +133,7 @@ const ClassRow& class_row<PaperWallet>() {
             method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
                 "The same for several symbols: all of them, or none where something is wrong."),
             method<"snapshot_state", "", snapshot_state>(
-                "The account as JSON text, without its settings, costs and blotter."),
+                "The account as JSON text, with the ids of its working orders and without its settings, costs and blotter."),
             method<"restore_state", "state", restore_state>(
                 "Continue from the text of `snapshot_state`. A refused text changes nothing."),
         }),

@@ -53,7 +53,13 @@ const ClassRow& class_row<CostConfig>() {
             "        \"commission\": {\"percentage\": {\"rate\": 0.001}},\n"
             "        \"spread\": {\"default\": {\"bps\": {\"bps\": 2}},\n"
             "                   \"by_symbol\": {\"BTC\": \"none\"}},\n"
-            "    })",
+            "    })\n\n"
+            "These are the models and their fields, beside \"none\". Rates are fractions:\n\n"
+            "- commission: percentage {rate}, fixed {amount}, per_unit {rate}, composite {parts}, max {lhs, rhs}\n"
+            "- spread, of which a trade pays half: bps {bps}, absolute {amount}\n"
+            "- slippage: bps {bps}, volume_participation {coefficient, exponent}\n"
+            "- carry: annual {rate, long, short}, funding {column}, both {all of these}. Funding rates are read from the\n"
+            "  bars' overlay column \"funding_rate\", unless `column` names another.",
         .constructor = constructor<"mapping=None", make>(),
         .slots = {repr<write>()},
     };

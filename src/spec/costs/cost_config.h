@@ -53,7 +53,7 @@ struct CostConfig {
                           defaulted("meta", &CostConfig::meta)};
     }
 
-    // The costs of a symbol, on bars of the interval where one is given. Both are compared as texts: 60m is not 1h.
+    // The costs of a symbol, on bars of the interval where one is given. Both are texts here: 60m is not 1h.
     TradingCosts resolve(std::string_view symbol, std::optional<std::string_view> interval = {}) const;
 };
 

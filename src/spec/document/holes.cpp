@@ -85,13 +85,14 @@ std::vector<Demand> Holes::Finding::demanded() const {
     return demanded;
 }
 
-void Holes::declare(const std::string& name, ParamType type) {
-    auto& declared = findings_[{Origin::param, name}].declared;
-    if (!declared) declared = type;
+Json Holes::leave_open(Origin origin, const std::string& name, std::optional<ParamType> declared) {
+    Finding& finding = findings_[{origin, name}];
+    if (!finding.declared) finding.declared = declared;
+    return hole(origin, name);
 }
 
 bool Holes::leave_enough_to_build() const {
-    return std::ranges::none_of(findings_, [](const auto& entry) {
+    return !has_open_root_ && std::ranges::none_of(findings_, [](const auto& entry) {
         const auto& [hole, finding] = entry;
         return hole.origin == Origin::undefined || finding.used.contains(Demand::expression) ||
                finding.used.contains(Demand::table);

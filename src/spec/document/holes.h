@@ -1,5 +1,5 @@
-// What a check finds out about the placeholders that have no value. Each stands in the document as a hole, and every
-// place that reads it demands a kind of value of it.
+// What a check finds out about the placeholders that have no value. Each stands in the document as a hole, and
+// every place that reads it demands a kind of value of it.
 #pragma once
 
 #include <map>
@@ -33,18 +33,22 @@ public:
         std::optional<ParamType> declared;
         std::set<Demand> used;
 
-        // What a value must be: any value can be written as an expression, and a symbol or a frequency is a text.
+        // What a value must be: any value can be written as an expression, and symbols and frequencies are texts.
         std::vector<Demand> demanded() const;
     };
 
-    void declare(const std::string& name, ParamType type);  // the first declaration of a name counts
+    // Gives the hole that stands for an open placeholder. The first type that is declared for a name counts.
+    Json leave_open(Origin origin, const std::string& name, std::optional<ParamType> declared = {});
     void demand(const HoleMark& hole, Demand demand) { findings_[hole].used.insert(demand); }
+
+    // For a series to trade that is not known yet, or not all of it.
+    void leave_root_open() { has_open_root_ = true; }
 
     // By origin, then by name.
     const std::map<HoleMark, Finding>& findings() const { return findings_; }
 
-    // Whether the document says enough to be built with stand-ins for what is open: not where a whole expression is, or
-    // something that the author has not decided.
+    // Whether the document says enough to be built with stand-ins for what is open: not where a whole
+    // expression is, a series to trade, or something that the author has not decided.
     bool leave_enough_to_build() const;
 
     // Refuses placeholders that no single value could satisfy.
@@ -52,6 +56,7 @@ public:
 
 private:
     std::map<HoleMark, Finding> findings_;
+    bool has_open_root_ = false;
 };
 
 }  // namespace torvex

@@ -19,8 +19,8 @@ namespace {
 
 std::unexpected<Refusal> refused_by_system() { return refuse(std::strerror(errno)); }
 
-// A file that is pinned before anything is asked of it, and read where it was pinned: no link that is swapped in the
-// meantime leads elsewhere. Pinning opens nothing, so no pipe blocks and no device notices.
+// A file that is pinned before anything is asked of it, and read where it was pinned: no link that is swapped
+// in the meantime leads elsewhere. Pinning opens nothing, so no pipe blocks and no device notices.
 class PinnedFile {
 public:
     explicit PinnedFile(const std::string& path) : pin_(open(path.c_str(), O_PATH | O_CLOEXEC)) {}
@@ -147,8 +147,8 @@ private:
         return refuse(fill("!import cycle: {}", joined(cycle, " -> ")));
     }
 
-    // Gives the placeholders of an imported document the values that the directive has for them. The others wait for the
-    // importing document's own.
+    // Gives the placeholders of an imported document the values that the directive has for them. The others
+    // wait for the importing document's own.
     Result<Json> with_params(const Json& imported, Params params, const std::string& base, const Place& place) {
         for (auto& [name, value] : params) {
             Result<Json> whole = expanded(value, base, place);
@@ -165,14 +165,15 @@ private:
         return rewritten(imported, replace, place);
     }
 
-    // Counts a value that becomes part of the document, at the depth where it is put. Files that are small by themselves
-    // can add up without end.
+    // Counts a value that becomes part of the document, at the depth where it is put. Files that are small by
+    // themselves can add up without end.
     Status compose(const Json& value, std::size_t depth) {
         if (depth > kDeepestDocument) {
             return refuse(fill(
-                "!import: the composed document nests more than {} levels deep. Each file is bounded on its own by the YAML "
-                "parser, but splicing them together is not — and the passes that follow (`!param` substitution, the typed "
-                "parse, the build) each recurse over the whole tree. Flatten the import chain.",
+                "!import: the composed document nests more than {} levels deep. Each file is bounded on its "
+                "own by the YAML parser, but splicing them together is not — and the passes that follow "
+                "(`!param` substitution, the typed parse, the build) each recurse over the whole tree. "
+                "Flatten the import chain.",
                 kDeepestDocument));
         }
         if (++composed_ > kMostValues)

@@ -1,4 +1,4 @@
-// `!import trend.yml`, or `!import {path: trend.yml, params: {FAST: 10}}`, puts another file's document in its place.
+// `!import trend.yml`, or `!import {path: trend.yml, params: {FAST: 10}}`, stands for another file's document.
 #pragma once
 
 #include <optional>
@@ -14,8 +14,8 @@ struct ImportAccess {
     std::string root = base;
 };
 
-// Reads the text of a document and puts its imports in place. Where no access is granted they are refused, and nothing
-// is opened. `label` names the text in messages.
+// Reads the text of a document and puts its imports in place. Where no access is granted they are refused, and
+// nothing is opened. `label` names the text in messages.
 Result<Json> load_document(std::string_view text, std::string_view label,
                            const std::optional<ImportAccess>& access);
 

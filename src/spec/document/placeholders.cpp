@@ -54,8 +54,8 @@ Result<Json> bind_params(const Json& document, const Params& params) {
     return rewritten(document, [&](std::string_view name, const Json& body, const Place&) -> Replacement {
         if (name == "undefined") {
             return refuse(
-                "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the document can be "
-                "validated, but a value has to be supplied before the spec can run");
+                "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the "
+                "document can be validated, but a value has to be supplied before the spec can run");
         }
         if (name != "param") return std::nullopt;
         const Result<Placeholder> placeholder = parse(body);
@@ -69,14 +69,13 @@ Result<Json> bind_params(const Json& document, const Params& params) {
 
 Result<Json> bind_params_for_check(const Json& document, const Params& params, Holes& holes) {
     return rewritten(document, [&](std::string_view name, const Json& body, const Place& place) -> Replacement {
-        if (name == "undefined") return hole(Origin::undefined, place.path());
+        if (name == "undefined") return holes.leave_open(Origin::undefined, place.path());
         if (name != "param") return std::nullopt;
         const Result<Placeholder> placeholder = parse(body);
         if (!placeholder) return std::unexpected(placeholder.error());
         Replacement value = value_of(*placeholder, params);
         if (!value || *value) return value;
-        if (placeholder->declared) holes.declare(placeholder->key, *placeholder->declared);
-        return hole(Origin::param, placeholder->key);
+        return holes.leave_open(Origin::param, placeholder->key, placeholder->declared);
     });
 }
 

@@ -1,5 +1,5 @@
-// Values that a document leaves open. `!param FAST`, or `!param {key: FAST, default: 10, type: integer}`, is given one
-// for each run; `!undefined` marks what the author has not decided, and only a check accepts it.
+// Values that a document leaves open. `!param FAST`, or `!param {key: FAST, default: 10, type: integer}`, is
+// given one for each run; `!undefined` marks what the author has not decided, and only a check accepts it.
 #pragma once
 
 #include "spec/document/holes.h"

@@ -1,5 +1,5 @@
-// The passes over a document's value all do the same: they put other values in the place of some objects that have a
-// single key, such as {param: FAST} or {import: trend.yml}.
+// The passes over a document's value all do the same: they put other values in the place of some objects that
+// have a single key, such as {param: FAST} or {import: trend.yml}.
 #pragma once
 
 #include <functional>
@@ -29,8 +29,8 @@ struct Place {
 using Replacement = Result<std::optional<Json>>;
 using Replace = std::function<Replacement(std::string_view name, const Json& body, const Place& place)>;
 
-// Asks for every object with a single key, from the outside in, and does not look into what was put in place. Parts
-// in which nothing changes are shared with the old value.
+// Asks for every object with a single key, from the outside in, and does not look into what was put in place.
+// Parts in which nothing changes are shared with the old value.
 Result<Json> rewritten(const Json& value, const Replace& replace, const Place& place = {});
 
 }  // namespace torvex

@@ -43,6 +43,7 @@ Json RootKey::default_tree() const {
 }
 
 Json with_default_roots(const Json& document, DocumentKind kind) {
+    if (document.is_null()) return with_default_roots(Json::Object(), kind);  // nothing is written at all
     if (kind == DocumentKind::pairs) return with_roots(document, {kLeft, kRight});
     if (kind != DocumentKind::single) return document;
     if (!is_preset(document)) return with_roots(document, {kRoot});

@@ -28,7 +28,7 @@ Json desugared_root(const Json& root);
 // The symbols that the picks within a value name, those of its roots left out.
 std::set<std::string> picked_symbols(const Json& value);
 
-// The symbol that a root trades. `description` tells in messages what document it is of, such as "single-asset".
+// The symbol that a root trades. `description` says in messages what document it is of: "single-asset".
 Result<std::string> sole_symbol(const Json& root, const RootKey& key, std::string_view description);
 
 }  // namespace torvex

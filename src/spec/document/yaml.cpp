@@ -10,16 +10,40 @@
 namespace torvex {
 namespace {
 
-// --- blanks for the library -------------------------------------------------------------------------------
+// --- what the library does not take -------------------------------------------------------------------------
 
-// The places of a text where a tag meets a closing bracket: {source: !close}. Authors write that all the time, and
-// the library refuses it.
+// JSON escapes a character beyond the first 65,536 in two halves, "\ud83d\ude00", and YAML in one piece.
+std::string with_whole_escapes(std::string_view text) {
+    std::string whole;
+    std::size_t done = 0;
+    for (std::size_t at = text.find('\\'); at < text.size(); at = text.find('\\', at + 2)) {
+        const auto half = [&](std::size_t from) {
+            return text.substr(from, 2) == "\\u" ? unsigned_in(text.substr(from + 2, 4), 16).value_or(0) : 0;
+        };
+        const std::uint64_t high = half(at);
+        if (high < 0xD800 || high >= 0xDC00) continue;
+        const std::uint64_t low = half(at + 6);
+        if (low < 0xDC00 || low >= 0xE000) continue;
+        char escape[16];
+        std::snprintf(escape, sizeof escape, "\\U%08x",
+                      static_cast<unsigned>(0x10000 + ((high - 0xD800) << 10) + (low - 0xDC00)));
+        whole.append(text.substr(done, at - done)) += escape;
+        done = at + 12;
+        at += 10;
+    }
+    return whole.append(text.substr(done));
+}
+
+// The places of a text where a tag meets a closing bracket: {source: !close}. Authors write that all the time,
+// and the library refuses it.
 std::vector<std::size_t> closed_tags(std::string_view text) {
     std::vector<std::size_t> places;
-    for (std::size_t tag = text.find('!'); tag != text.npos; tag = text.find('!', tag + 1)) {
-        if (tag > 0 && !std::string_view(" \t\r\n[{,:").contains(text[tag - 1])) continue;
-        const std::size_t end = text.find_first_of(" \t\r\n,[]{}", tag);
-        if (end != text.npos && (text[end] == ']' || text[end] == '}')) places.push_back(end);
+    for (std::size_t at = text.find('!'); at < text.size(); at = text.find('!', at + 1)) {
+        const bool begins_tag = at == 0 || std::string_view(" \t\r\n[{,:").contains(text[at - 1]);
+        if (!begins_tag) continue;
+        at = text.find_first_of(" \t\r\n,[]{}", at);
+        if (at == text.npos) break;
+        if (text[at] == ']' || text[at] == '}') places.push_back(at);
     }
     return places;
 }
@@ -49,6 +73,7 @@ class Events {
 public:
     explicit Events(std::string_view text) {
         if (!yaml_parser_initialize(&parser_)) throw std::bad_alloc();
+        yaml_parser_set_encoding(&parser_, YAML_UTF8_ENCODING);
         yaml_parser_set_input_string(&parser_, reinterpret_cast<const yaml_char_t*>(text.data()), text.size());
     }
     Events(const Events&) = delete;
@@ -248,6 +273,9 @@ private:
 }  // namespace
 
 Result<Json> parse_yaml(std::string_view text, std::string_view label) {
+    if (text.starts_with("\uFEFF")) text = text.substr(3);  // a byte order mark, which some editors write
+    const std::string whole = with_whole_escapes(text);
+    text = whole;
     std::vector<std::size_t> places = closed_tags(text);
     while (true) {
         const Spaced spaced(text, places);

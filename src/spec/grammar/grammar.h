@@ -20,8 +20,8 @@ std::string_view output_name(PayloadType type);
 // {"schema_version": 7, "tags": [...]}
 Json grammar_descriptor();
 
-// JSON Schemas of one expression and of a whole document, in the form in which a tag is an object with one key. They tell
-// whether it is put together rightly, and not whether its types fit.
+// JSON Schemas of one expression and of a whole document, in the form in which a tag is an object with one key.
+// They tell whether it is put together rightly, and not whether its types fit.
 Json expression_schema();
 Json document_schema();
 

@@ -157,10 +157,9 @@ Json root_schema(std::string_view key) {
         {"anyOf", List{typed("string"), defined("node")}},
         {"default", root.default_tree()},
         {"$comment",
-         fill(
-             "The traded series: a bare symbol, or `!pick { symbol, freq }`. Optional — omitted, it reads `!pick { "
-             "symbol: !param {}, freq: !param {} }`, and an unset placeholder drops its key.",
-             root.symbol_param, kFrequencyParam)}};
+         fill("The traded series: a bare symbol, or `!pick { symbol, freq }`. Optional — omitted, it reads "
+              "`!pick { symbol: !param {}, freq: !param {} }`, and an unset placeholder drops its key.",
+              root.symbol_param, kFrequencyParam)}};
 }
 
 Json meta_schema() { return Object{{"$comment", "Free-form metadata; torvex never interprets it."}}; }
@@ -254,9 +253,9 @@ Object heading(std::string_view file, std::string_view title, std::string_view c
 Json expression_schema() {
     Object schema = heading(
         "node", "torvex spec expression",
-        "Validates the JSON bridge form of a torvex expression (single-key {tag: body} objects + bare-literal shorthands + "
-        "authored load-time placeholders), not the YAML !tag surface. Structure only; the type discipline stays in "
-        "typecheck.");
+        "Validates the JSON bridge form of a torvex expression (single-key {tag: body} objects + bare-literal "
+        "shorthands + authored load-time placeholders), not the YAML !tag surface. Structure only; the type "
+        "discipline stays in typecheck.");
     schema.emplace("$ref", "#/$defs/node");
     schema.emplace("$defs", expression_definitions());
     return schema;
@@ -266,9 +265,9 @@ Json document_schema() {
     Object schema = heading(
         "document", "torvex spec document",
         "Validates the JSON bridge form of a whole torvex strategy document. Shape is an anyOf over "
-        "single/pairs/basket/multi/portfolio plus the top-level preset spelling: a document that omits the optional `root:` "
-        "is both a single and a multi, so the shape comes from the caller (the CLI prefix, Python's kind=), not the "
-        "document. Structure only.");
+        "single/pairs/basket/multi/portfolio plus the top-level preset spelling: a document that omits the "
+        "optional `root:` is both a single and a multi, so the shape comes from the caller (the CLI prefix, "
+        "Python's kind=), not the document. Structure only.");
     List kinds;
     for (const char* kind : {"single", "pairs", "basket", "multi", "portfolio", "preset"})
         kinds.push_back(defined(kind));

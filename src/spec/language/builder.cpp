@@ -1,6 +1,9 @@
 #include "spec/language/builder.h"
 
 #include "base/text.h"
+#include "runtime/leaves/constant.h"
+#include "runtime/leaves/pick.h"
+#include "spec/document/trail.h"
 
 namespace torvex {
 namespace {
@@ -34,13 +37,24 @@ Result<AnyChain> build(const Node& node, Builder& builder) {
     }
 }
 
+// Whether a node refuses its own fields, and not an expression among them.
+bool is_about_itself(const Refusal& refusal) { return split_trail(refusal.text()).tags.empty(); }
+
+// Something of the node's type. Only series and numbers are refused for what their fields say together.
+AnyChain in_place_of(const Node& node) {
+    if (node.type() == PayloadType::Atom) return Chain<Snapshot, Atom>(Pick());
+    return Chain<Snapshot, double>(Value<Snapshot>(1.0));
+}
+
 }  // namespace
 
 Result<AnyChain> Builder::expression(const Node& node) {
     Result<AnyChain> chain = build(node, *this);
     if (chain) return chain;
-    std::optional<bool>* told = context_.refused_a_stand_in;
-    if (told && !*told) *told = node.is_open();
+    if (context_.refused_a_stand_in && node.is_open() && is_about_itself(chain.error())) {
+        *context_.refused_a_stand_in = true;
+        return in_place_of(node);
+    }
     return within_node(node, std::move(chain));
 }
 
@@ -61,10 +75,10 @@ template Result<Chain<Snapshot, SharedText>> Builder::typed(const Node&);
 Result<Joint<Book>> Builder::book(const NodePtr& source) const {
     if (!source || source->tag().name == "strategy_book") return context_.book;
     if (source->tag().name != "portfolio_book") {
-        return refuse(fill(
-            "expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a book-reading "
-            "node, got !{}",
-            source->tag().name));
+        return refuse(
+            fill("expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a "
+                 "book-reading node, got !{}",
+                 source->tag().name));
     }
     if (context_.portfolio_book) return *context_.portfolio_book;
     return refuse(

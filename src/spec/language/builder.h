@@ -22,16 +22,16 @@ struct BuildContext {
     Joint<Book> book = Joint<Book>();
     std::optional<Joint<Book>> portfolio_book = {};
 
-    // For a check, which is told on a refusal whether what stood in for a placeholder may be at fault.
-    std::optional<bool>* refused_a_stand_in = nullptr;
+    // For a check, which goes on where what stands in for a placeholder may be at fault, and is told so.
+    bool* refused_a_stand_in = nullptr;
 };
 
 class Builder {
 public:
     explicit Builder(BuildContext context) : context_(std::move(context)) {}
 
-    // Whatever a document can cause is refused, with the tags that lead to its place: "!ema > !gt > expected a Real
-    // expression, got Bool".
+    // Whatever a document can cause is refused, with the tags that lead to its place: "!ema > !gt > expected a
+    // Real expression, got Bool".
     Result<AnyChain> expression(const Node& node);
 
     // The same for one that must give a type.

@@ -1,8 +1,8 @@
 // Most tags are an indicator's maker and nothing else, and their rows say so: made<make::sma>.
 //
-// A maker is given what its parameters ask for: an expression, a whole number or a real, each the next of its kind among
-// the fields, or the position or the book that the node reads. What it makes may be a refusal. An operator then goes over
-// the expressions of the node.
+// A maker is given what its parameters ask for: an expression, a whole number or a real, each the next of its
+// kind among the fields, or the position or the book that the node reads. What it makes may be a refusal. An
+// operator then goes over the expressions of the node.
 #pragma once
 
 #include <tuple>

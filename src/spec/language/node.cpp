@@ -84,15 +84,15 @@ Status check_parts(const Node& node) {
 
 Status expect_output(const Node& expression, PayloadType required) {
     if (!expression.type() || *expression.type() == required) return {};
-    return refuse(fill("!{} produces {}, but a {}-valued expression is required here", expression.tag().name,
-                       type_name(*expression.type()), type_name(required)));
+    return refuse(fill("!{} produces {}, but a {}-valued expression is required here{}", expression.tag().name,
+                       type_name(*expression.type()), type_name(required), hint_for(expression)));
 }
 
 std::vector<SlotDemand> slot_demands(std::string_view name) {
     if (name.starts_with('!')) name.remove_prefix(1);
     const Tag* tag = find_expression_tag(name);
     if (!tag) return {};
-    // In the order in which they are checked: lists come after single expressions, and then what takes any type.
+    // In the order in which they are checked: lists after single expressions, and last what takes any type.
     const auto turn = [](const TagField& field) {
         return field.slot == Slot::any ? 2 : field.type != FieldType::node;
     };

@@ -1,5 +1,5 @@
-// A part of a document as it was read: an expression, or a record such as a case of `!match`. It never changes, and
-// documents, their copies and all threads share it.
+// A part of a document as it was read: an expression, or a record such as a case of `!match`. It never changes,
+// and documents, their copies and all threads share it.
 #pragma once
 
 #include <memory>
@@ -15,8 +15,8 @@ using NodePtr = std::shared_ptr<const Node>;
 
 class Node {
 public:
-    // What a field holds: a number, a text or a literal, an expression, or a list of expressions or records. Absent fields
-    // hold null.
+    // What a field holds: a number, a text or a literal, an expression, or a list of expressions or records.
+    // Absent fields hold null.
     using Value = std::variant<Json, NodePtr, std::vector<NodePtr>>;
 
     // One value for each field of the tag's form. `is_open` where one of them stands for a placeholder.
@@ -50,15 +50,15 @@ private:
 
 // --- types --------------------------------------------------------------------------------------------------
 
-// Refuses a node with an expression in a place that does not take what it gives. The parts of the expression are not
-// looked at: they were checked when they were read.
+// Refuses a node with an expression in a place that does not take what it gives. The parts of the expression
+// are not looked at: they were checked when they were read.
 Status check_parts(const Node& node);
 
 // Refuses an expression that does not give a type, where that can be told.
 Status expect_output(const Node& expression, PayloadType required);
 
-// The places of a tag that take expressions, and the types that each admits: none where it takes any. Empty for a name
-// that is no tag of an expression. One "!" before the name does not count.
+// The places of a tag that take expressions, and the types that each admits: none where it takes any. Empty for
+// a name that is no tag of an expression. One "!" before the name does not count.
 struct SlotDemand {
     std::string_view slot;
     std::span<const PayloadType> types;

@@ -90,14 +90,14 @@ Result<NodePtr> Reader::in_any_spelling(const Json& value) const {
         return is_tag ? tagged(*word, {}) : constant(value);
     }
     if (const auto* tag = sole_member(value)) return tagged(tag->first, tag->second);
-    const Result<Json> literal = read_literal(value);
+    const Result<Json> literal = read_literal(filled_in(value));
     if (!literal) return refuse_type(value, "a tagged value");
     return constant(*literal);
 }
 
 Result<NodePtr> Reader::tagged(std::string_view name, const Json& body) const {
     if (name.starts_with('!') && name.size() > 1) name.remove_prefix(1);
-    if (name == "equal_weight") return equal_weight(body);
+    if (name == "equal_weight") return equal_weight(open(body, Demand::number) ? Json(2) : body);
     if (const Schedule* schedule = find_schedule(name)) {
         return tagged("changed", Json::Object{{"source", schedule->field}});
     }
@@ -189,7 +189,7 @@ Result<Node::Value> Reader::value(const Tag& tag, const TagField& field, const J
     if (open(written, demanded_by(field))) return stand_in(field, written);
     if (field.type == FieldType::strategy) return strategy(written, detect_embedded_kind(written));
     if (field.type != FieldType::node_list && field.type != FieldType::match_cases)
-        return read_scalar(field, written);
+        return read_scalar(field, filled_in(written));
 
     std::vector<NodePtr> parts;
     if (written.is_null()) return parts;
@@ -211,15 +211,29 @@ std::optional<HoleMark> Reader::open(const Json& value, Demand demand) const {
     return hole;
 }
 
+// A list of numbers, of which some may be open.
+Json Reader::filled_in(const Json& written) const {
+    if (!holes_ || !written.list()) return written;
+    Json::List items = *written.list();
+    for (Json& item : items) {
+        if (open(item, Demand::number)) item = 1.0;
+    }
+    return items;
+}
+
 // --- roots ------------------------------------------------------------------------------------------------
 
 Result<Json> Reader::root(const Json& value) const {
     const Json written = desugared_root(value);
     const Result<NodePtr> series = expression(written);
     if (!series) return std::unexpected(series.error());
-    (void)open(written, Demand::symbol);
+    if (holes_ && contains_hole(written)) {
+        (void)open(written, Demand::symbol);
+        holes_->leave_root_open();
+        return written;
+    }
     const std::optional<PayloadType> type = (*series)->type();
-    if (!type || *type == PayloadType::Atom || (holes_ && contains_hole(written))) return written;
+    if (!type || *type == PayloadType::Atom) return written;
     return refuse(fill(
         "`root:` must name a series, but this expression yields {} — a root is the bar every `source:`-omitted "
         "leaf reads",

@@ -18,8 +18,8 @@ public:
     // One that gives a type, as far as that can be told before it is built.
     Result<NodePtr> expression(const Json& value, PayloadType required) const;
 
-    // The fields of a record, which has a row of its own though nobody writes its name. Its expressions give what their
-    // places demand.
+    // The fields of a record, which has a row of its own though nobody writes its name. Its expressions give
+    // what their places demand.
     Result<NodePtr> record(const Tag& row, const Json& value) const;
 
     // The series that a document trades, in its full form.
@@ -38,6 +38,7 @@ private:
     Result<NodePtr> with_fields(const Tag& tag, const Json& body, std::string_view expected) const;
     Result<Node::Value> value(const Tag& tag, const TagField& field, const Json& written) const;
     std::optional<HoleMark> open(const Json& value, Demand demand) const;
+    Json filled_in(const Json& written) const;
 
     Holes* holes_;
 };

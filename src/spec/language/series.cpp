@@ -12,8 +12,8 @@ namespace {
 Result<std::optional<StreamId>> picked_stream(const std::string* freq, const std::string* stream) {
     if (freq && stream) {
         return refuse(
-            "names both `freq` and `stream`; they select the same thing, so give one (`freq` for a bar cadence, "
-            "`stream` for any other series id)");
+            "names both `freq` and `stream`; they select the same thing, so give one (`freq` for a bar "
+            "cadence, `stream` for any other series id)");
     }
     if (stream) return StreamId(*stream);
     if (!freq) return std::nullopt;

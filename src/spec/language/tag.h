@@ -1,8 +1,8 @@
-// The rows of the table that the whole language is made of: what an author may write under each tag, what that gives and
-// how it is built. Reading, checking, building and describing documents all go by these rows.
+// The rows of the table that the whole language is made of: what an author may write under each tag, what that
+// gives and how it is built. Reading, checking, building and describing documents all go by these rows.
 //
-// An expression such as `!ema {period: 20}` is a tag with its fields. So is every record within a document, such as a
-// case of `!match`, though the name of a record is never written.
+// An expression such as `!ema {period: 20}` is a tag with its fields. So is every record within a document,
+// such as a case of `!match`, though the name of a record is never written.
 #pragma once
 
 #include <algorithm>

@@ -9,7 +9,7 @@ namespace torvex {
 // The refusal of a value of the wrong kind.
 std::unexpected<Refusal> refuse_type(const Json& found, std::string_view expected);
 
-// A constant: a number, a text, a boolean or a list of numbers. Its numbers are reals, however they are written.
+// A constant: a number, a text, a boolean or a list of numbers. Its numbers become reals.
 Result<Json> read_literal(const Json& written);
 
 // Any field whose value is written out: no expression and no list of them.
@@ -19,8 +19,8 @@ Result<Json> read_scalar(const TagField& field, const Json& written);
 Result<Node::Value> left_out(const TagField& field);
 Node::Value absent(const TagField& field);
 
-// What a field demands of a placeholder that has no value, and what stands for it. That passes the tests of every tag by
-// itself, so that a check can build what is around it.
+// What a field demands of a placeholder that has no value, and what stands for it. That passes the tests of
+// every tag by itself, so that a check can build what is around it.
 Demand demanded_by(const TagField& field);
 Node::Value stand_in(const TagField& field, const Json& hole);
 

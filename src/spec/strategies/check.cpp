@@ -8,13 +8,13 @@
 namespace torvex {
 namespace {
 
+// A symbol that a document leaves out may still be named by whoever runs it.
 bool names_its_series(const Json& root) {
-    const bool is_left_to_the_run = root["pick"].object() && !root["pick"]["symbol"].text();
-    return !is_left_to_the_run && !contains_hole(root);
+    return !root.is_null() && (!root["pick"].object() || root["pick"]["symbol"].text());
 }
 
-// Whether a strategy can be built from the document without knowing the run. What stands in for a placeholder does for
-// that.
+// Whether a strategy can be built from the document without knowing the run. What stands in for a placeholder
+// does for that.
 bool can_be_built(const Json& document, const Node& fields, const Holes& holes) {
     return holes.leave_enough_to_build() && !mentions_tag(document, "get") &&
            std::ranges::all_of(roots_of(fields), names_its_series);
@@ -22,11 +22,11 @@ bool can_be_built(const Json& document, const Node& fields, const Holes& holes) 
 
 // Whether it could. What is refused for the sake of a stand-in alone is no fault.
 Result<bool> builds(const Node& fields) {
-    std::optional<bool> refused_a_stand_in;
+    bool refused_a_stand_in = false;
     const BuiltStrategy strategy =
         build_strategy(fields, {.refused_a_stand_in = &refused_a_stand_in}, 100'000.0);
-    if (strategy || refused_a_stand_in.value_or(false)) return strategy.has_value();
-    return refuse(with_trail_below(strategy.error().text()));
+    if (!strategy) return refuse(with_trail_below(strategy.error().text()));
+    return !refused_a_stand_in;
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Looks a document through whose placeholders may have no values yet: what is wrong in it, and what each of them has to
-// be.
+// Looks a document through whose placeholders may have no values yet: what is wrong in it, and what each of
+// them has to be.
 #pragma once
 
 #include "spec/document/holes.h"

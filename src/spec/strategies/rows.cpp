@@ -57,8 +57,8 @@ std::vector<Json> roots_of(const Node& document) {
     return roots;
 }
 
-// An embedded strategy sees the same columns, but neither the position nor the book around it. Bars without a symbol
-// are taken for those of the one that it trades.
+// An embedded strategy sees the same columns, but neither the position nor the book around it. Bars without a
+// symbol are taken for those of the one that it trades.
 Result<ShadowRun> Builder::shadow_run(const Node& document) const {
     BuiltStrategy strategy =
         build_strategy(document, {.schema = context_.schema, .refused_a_stand_in = context_.refused_a_stand_in},

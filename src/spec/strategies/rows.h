@@ -1,5 +1,5 @@
-// The strategies that documents describe, a row for each: the fields that an author writes, and what builds the strategy
-// from them.
+// The strategies that documents describe, a row for each: the fields that an author writes, and what builds the
+// strategy from them.
 #pragma once
 
 #include "backtest/strategy.h"
@@ -12,7 +12,7 @@ using BuiltStrategy = Result<std::unique_ptr<Strategy>>;
 
 struct StrategyRow {
     Tag fields;
-    // For an account that opens with `equity`. The context is this strategy's own, but for its root and its book.
+    // For an account that opens with `equity`. The context is this strategy's own, but for root and book.
     BuiltStrategy (*build)(const Node& document, BuildContext context, double equity);
 };
 
@@ -22,8 +22,8 @@ std::span<const StrategyRow> preset_rows();
 // Refuses a kind that has no row yet.
 Status expect_readable(DocumentKind kind);
 
-// Builds what Reader::strategy has read. Every call gives a strategy of its own, and many threads may build from one
-// document at once.
+// Builds what Reader::strategy has read. Every call gives a strategy of its own, and many threads may build
+// from one document at once.
 BuiltStrategy build_strategy(const Node& document, BuildContext context, double equity);
 
 // The series that a document trades.

@@ -21,8 +21,8 @@ constexpr TagField side(std::string_view name) { return {name, FieldType::record
 Result<Signal> converted(AnyChain chain, const Signal&) { return std::move(chain).into_bool(); }
 Result<Source> converted(AnyChain chain, const Source&) { return std::move(chain).into_real(); }
 
-// Builds expressions into the places of their chains, up to the first refusal. What is not written leaves its place as it
-// is.
+// Builds expressions into the places of their chains, up to the first refusal. What is not written leaves its
+// place as it is.
 class Rules {
 public:
     explicit Rules(BuildContext context) : builder_(std::move(context)) {}

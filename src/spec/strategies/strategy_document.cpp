@@ -31,10 +31,11 @@ Status StrategyDocument::check_bars(std::span<const Snapshot> bars) const {
     const bool is_one = missing.size() == 1;
     return refuse(fill(
         "the document trades {} {}, which {} not in the input at all — the stream carries {}.\n\n"
-        "Nothing would ever resolve for {}, so the run would report a full set of metrics over zero fills rather than "
-        "an error. Check for a typo or a case mismatch against the series you passed, and note the match is exact.\n\n"
-        "A symbol that is merely absent from *some* bars — a shorter history, a delisting, a holiday — is fine and does "
-        "not reach this: the strategy reads `None` on those bars and does not advance.",
+        "Nothing would ever resolve for {}, so the run would report a full set of metrics over zero fills "
+        "rather than an error. Check for a typo or a case mismatch against the series you passed, and note the "
+        "match is exact.\n\n"
+        "A symbol that is merely absent from *some* bars — a shorter history, a delisting, a holiday — is fine "
+        "and does not reach this: the strategy reads `None` on those bars and does not advance.",
         is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
         carried.empty() ? "no symbols at all" : listed(carried), listed(missing)));
 }

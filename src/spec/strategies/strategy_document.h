@@ -1,5 +1,5 @@
-// A strategy as a document describes it. It never changes and holds nothing of Python, so many threads may build
-// strategies from one at once.
+// A strategy as a document describes it. It never changes and holds nothing of Python, so many threads may
+// build strategies from one at once.
 #pragma once
 
 #include "backtest/strategy.h"
@@ -21,7 +21,8 @@ public:
     std::set<std::string> trades() const;
     const std::set<std::string>& reads() const { return reads_; }
 
-    // Refuses bars that never carry a symbol which the document trades: the run would tell of no trade and no error.
+    // Refuses bars that never carry a symbol which the document trades: the run would tell of no trade and no
+    // error.
     Status check_bars(std::span<const Snapshot> bars) const;
 
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns.

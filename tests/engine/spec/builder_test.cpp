@@ -102,9 +102,9 @@ TEST(Builder, LeadsToTheFault) {
         {"!changed {get: {key: venue}}", "!changed > !get > !changed needs a Bool or Real inner, got Str"},
         {"!get {key: x}", R"(!get > overlay column "x" is not registered. Registered columns: column, venue)"},
         {"!value [1, 2]",
-         "!value > a list literal is only meaningful in a portfolio weight-share template — the per-child build pass rewrites "
-         "it to !value <list[CHILD_INDEX]> before this arm ever runs. Either it's being used outside a portfolio, or "
-         "PortfolioSpec::build failed to install the CHILD_INDEX slot."},
+         "!value > a list literal is only meaningful in a portfolio weight-share template — the per-child "
+         "build pass rewrites it to !value <list[CHILD_INDEX]> before this arm ever runs. Either it's being "
+         "used outside a portfolio, or PortfolioSpec::build failed to install the CHILD_INDEX slot."},
         {"!linreg_slope {period: 1, source: !ema {period: 2, source: !get {key: venue}}}",
          "!linreg_slope > !ema > !get > expected a Real expression, got Str"},
         {"!linreg_slope {period: 1}",
@@ -117,14 +117,15 @@ TEST(Builder, LeadsToTheFault) {
         {"!vol_target {target: 0, window: 3, bars_per_year: 1}",
          "!vol_target > target_annualized_vol must be > 0"},
         {"!drawdown {source: !portfolio_book}",
-         "!drawdown > !portfolio_book: not inside a portfolio weight scope — this source only makes sense in a portfolio's "
-         "`weights:` expression"},
+         "!drawdown > !portfolio_book: not inside a portfolio weight scope — this source only makes sense in a "
+         "portfolio's `weights:` expression"},
         // A match is checked before anything of it is built, its default is built first.
         {"!match {on: 1, default: 0, cases: []}",
-         "!match > `cases` must not be empty (use `!if_else` for a single branch, or reduce to `default` if there's nothing to "
-         "match)"},
+         "!match > `cases` must not be empty (use `!if_else` for a single branch, or reduce to `default` if "
+         "there's nothing to match)"},
         {"!match {on: 1, default: 0, cases: [{when: 1, value: 0}, {when: a, value: 0}]}",
-         "!match > case 1 `when:` is a string but case 0 is a number — all cases must dispatch on the same type"},
+         "!match > case 1 `when:` is a string but case 0 is a number — all cases must dispatch on the "
+         "same type"},
         {"!match {on: 1, default: 0, cases: [{when: true, value: 0}]}",
          "!match > case 0 `when:` is a bool — a match dispatches on a number or a string, not a boolean"},
         {"!match {on: !get {key: x}, default: !get {key: venue}, cases: [{when: a, value: 0}]}",
@@ -133,8 +134,8 @@ TEST(Builder, LeadsToTheFault) {
     for (const auto& row : rows) EXPECT_EQ(fault(row.text), row.fault) << row.text;
     EXPECT_EQ(
         fault("!get {key: x}", {}),
-        "!get > overlay column \"x\": no overlay side channel is bound — feed `--series` data or a `file:` source that "
-        "carries additional (non-OHLCV) columns to attach overlays");
+        "!get > overlay column \"x\": no overlay side channel is bound — feed `--series` data or a `file:` "
+        "source that carries additional (non-OHLCV) columns to attach overlays");
     EXPECT_EQ(fault("!all [" + joined(std::vector<std::string>(3000, "true"), ", ") + "]"),
               "!all > an indicator chain can be at most 2000 nodes deep");
 }
@@ -145,29 +146,32 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
         const Reader reader(&holes);
         const Json value = *bind_params_for_check(document(text), {}, holes);
         BuildContext context = with_columns();
-        std::optional<bool> refused_a_stand_in;
+        bool refused_a_stand_in = false;
         context.refused_a_stand_in = &refused_a_stand_in;
         const bool is_built = Builder(context).expression(**reader.expression(value)).has_value();
-        return std::pair(is_built, refused_a_stand_in.value_or(false));
+        return std::pair(is_built, refused_a_stand_in);
     };
     // What a tag needs by itself, the stand-ins have.
     EXPECT_EQ(checked("!linreg_slope {period: !param P}"), std::pair(true, false));
     EXPECT_EQ(checked("!log {base: !param B}"), std::pair(true, false));
     EXPECT_EQ(checked("!sar {step: !param S, max: !param M}"), std::pair(true, false));
-    // Fields that depend on each other may still be refused.
-    EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30}"), std::pair(false, true));
+    // Fields that depend on each other may still be refused, and the rest is built.
+    EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30}"), std::pair(true, true));
     EXPECT_EQ(
         checked(
             "!max_drawdown {period: 3, strategy: {root: BTC, sizing: !variance_ratio {period: !param P, lag: "
             "30}}}"),
-        std::pair(false, true));
+        std::pair(true, true));
     // A fault beside a placeholder is a fault.
     EXPECT_EQ(checked("!ema {period: !param P, source: !linreg_slope {period: 1}}"), std::pair(false, false));
+    EXPECT_EQ(
+        checked("!add {lhs: !variance_ratio {period: !param P, lag: 30}, rhs: !linreg_slope {period: 1}}"),
+        std::pair(false, true));
 }
 
 // --- series -----------------------------------------------------------------------------------------------
 
-// BTC closes at 1 on its bars of an hour and at 2 on those of a day, ETH at 3 without a stream. Midnight is the time.
+// At midnight, BTC closes at 1 on its bar of an hour and at 2 on that of a day, ETH at 3 without a stream.
 Snapshot three_series() {
     const auto closing_at = [](double price) {
         return Atom{Candle{price, price, price, price, 1}, {}, Timestamp{0}};
@@ -216,8 +220,9 @@ TEST(Builder, ReadsTheSeriesThatIsMeant) {
               "!pick > `symbol` is empty; give an asset name, or omit the key to read the blessed series");
     EXPECT_EQ(
         value_of("!ema {period: 2}", {.ambiguous_kind = "pairs"}),
-        "!ema > !close > no `source:` and no blessed series to fall back on — a pairs document holds more than one asset, "
-        "so which one this reads is ambiguous. Name it explicitly, e.g. `!close { source: !pick { symbol: BTCUSDT } }`");
+        "!ema > !close > no `source:` and no blessed series to fall back on — a pairs document holds more than "
+        "one asset, so which one this reads is ambiguous. Name it explicitly, e.g. `!close { source: !pick { "
+        "symbol: BTCUSDT } }`");
 }
 
 TEST(Builder, ReadsThePositionAndTheBookOfItsStrategy) {
@@ -234,8 +239,8 @@ TEST(Builder, ReadsThePositionAndTheBookOfItsStrategy) {
     EXPECT_EQ(value_of("!equity_vol_target {target: 2, window: 3, bars_per_year: 4}", context), "1");
     EXPECT_EQ(
         value_of("!drawdown {source: close}", context),
-        "!drawdown > expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a book-reading "
-        "node, got !close");
+        "!drawdown > expected a book source (!strategy_book or !portfolio_book) in the `source:` slot of a "
+        "book-reading node, got !close");
 }
 
 }  // namespace

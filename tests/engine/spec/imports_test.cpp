@@ -57,18 +57,19 @@ TEST_F(Imports, SayWhatIsWrong) {
         const char *text, *fault;
     } rows[] = {
         {"!import 3",
-         "!import takes a file path (`!import signals/breakout.yml`) or an object (`!import { path: …, params: { … } }`), "
-         "got 3"},
+         "!import takes a file path (`!import signals/breakout.yml`) or an object (`!import { path: …, params: "
+         "{ … } }`), got 3"},
         {"!import {file: x}",
-         "!import object form needs a string `path` field (`!import { path: signals/breakout.yml, params: { … } }`)"},
+         "!import object form needs a string `path` field (`!import { path: signals/breakout.yml, params: { … "
+         "} }`)"},
         {"!import {path: x, params: [1]}", "!import `params` must be a mapping of NAME: value, got [1]"},
         {"!import {path: x, with: 1}",
          "!import object form only recognises `path` and `params`, got unknown key `with`"},
         {"!import none.yml", "!import none.yml: reading `<root>/in/none.yml`: No such file or directory"},
         {"!import signals", "!import signals: reading `<root>/in/signals`: not a regular file"},
         {"!import bad.yml",
-         "!import bad.yml: parsing `<root>/in/bad.yml`: <root>/in/bad.yml:2:1: did not find expected ',' or ']' while "
-         "parsing a flow sequence"},
+         "!import bad.yml: parsing `<root>/in/bad.yml`: <root>/in/bad.yml:2:1: did not find expected ',' or "
+         "']' while parsing a flow sequence"},
         {"!import ../outside.yml",
          "!import ../outside.yml: `<root>/outside.yml` is outside the import root `<root>/in`"},
         {"!import link.yml", "!import link.yml: `<root>/outside.yml` is outside the import root `<root>/in`"},
@@ -88,7 +89,7 @@ TEST_F(Imports, NeverBlockOnAPipe) {
     EXPECT_EQ(loaded("!import pipe.yml"), "!import pipe.yml: reading `<root>/in/pipe.yml`: not a regular file");
 }
 
-// Thirty small files, each importing the next twice, or giving it its own value twice, are a thousand million values.
+// Thirty small files that import the next one twice, or give it their own value twice, are 2^30 values.
 TEST_F(Imports, AreBoundedTogether) {
     for (int i = 0; i < 30; ++i) {
         const std::string next = std::to_string(i + 1);

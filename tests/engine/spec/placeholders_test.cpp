@@ -65,14 +65,14 @@ TEST(Placeholders, SayWhatIsWrong) {
         {"!param {key: X, typ: integer, wat: 1}",
          "`param` `X` has an unknown key `typ` — a placeholder body takes `key`, `default` and `type`"},
         {"!param {key: X, type: Integer}",
-         "`param` `X` has an unknown `type: Integer` — expected one of `string`, `numeric`, `bool`, `integer`, `symbol`, "
-         "`frequency`, or null for the default heuristics"},
+         "`param` `X` has an unknown `type: Integer` — expected one of `string`, `numeric`, `bool`, `integer`, "
+         "`symbol`, `frequency`, or null for the default heuristics"},
         {"!param {key: X, type: 3}",
-         "`param` `X` declares `type: 3`, which has to be a name (`string`, `numeric`, `bool`, `integer`, `symbol`, "
-         "`frequency`)"},
+         "`param` `X` declares `type: 3`, which has to be a name (`string`, `numeric`, `bool`, `integer`, "
+         "`symbol`, `frequency`)"},
         {"{a: [!undefined]}",
-         "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the document can be "
-         "validated, but a value has to be supplied before the spec can run"},
+         "`!undefined` is a check-time placeholder — `torvex check` accepts it so the rest of the document can "
+         "be validated, but a value has to be supplied before the spec can run"},
     };
     for (const auto& row : rows) EXPECT_EQ(bound(row.text), row.fault) << row.text;
 }
@@ -86,7 +86,7 @@ TEST(Placeholders, LeaveHolesInACheck) {
     EXPECT_EQ(checked["long"]["entry"]["gt"], (Json::List{hole(Origin::undefined, "long.entry.gt.[0]"), 7}));
     EXPECT_EQ(checked["n"], hole(Origin::param, "N"));
     EXPECT_EQ(checked["m"], Json(2));
-    ASSERT_EQ(holes.findings().size(), 1u);
+    ASSERT_EQ(holes.findings().size(), 2u);
     EXPECT_EQ(holes.findings().begin()->second.declared, ParamType::integer);
 }
 
@@ -116,7 +116,7 @@ TEST(Holes, AreRefusedWhereTheirPlacesContradict) {
     };
     for (const auto& row : rows) {
         Holes holes;
-        if (row.declared) holes.declare("X", *row.declared);
+        holes.leave_open(Origin::param, "X", row.declared);
         for (const Demand demand : row.used) {
             holes.demand({Origin::param, "X"}, demand);
             holes.demand({Origin::undefined, "long"}, demand);  // is never at fault
@@ -128,8 +128,8 @@ TEST(Holes, AreRefusedWhereTheirPlacesContradict) {
             EXPECT_EQ(
                 status.error().text(),
                 fill(
-                    "contradictory placeholder types: {}. No single placeholder value can satisfy the document as "
-                    "written — correct the declaration, or use a separate placeholder name per position.",
+                    "contradictory placeholder types: {}. No single placeholder value can satisfy the document "
+                    "as written — correct the declaration, or use a separate placeholder name per position.",
                     row.fault));
         }
     }

@@ -116,8 +116,8 @@ TEST(Reader, ChecksWhatEveryPlaceIsGiven) {
         {"!ema {period: 3, source: !gt {lhs: 1, rhs: 2}}",
          "!ema's `source` expects a Real source, but !gt produces Bool"},
         {"!add {lhs: closse, rhs: 1}",
-         "!add's `lhs` expects a Real source, but !value produces Str — `closse` names no tag, so it was read as a string "
-         "constant"},
+         "!add's `lhs` expects a Real source, but !value produces Str — `closse` names no tag, so it was read "
+         "as a string constant"},
         {"!eq {lhs: never, rhs: 1}", "!eq's `lhs` expects a Real or Str source, but !never produces Bool"},
         {"!changed current", "!changed's `source` expects a Bool or Real source, but !current produces Candle"},
         {"!any [never, entry]", "!any's `item` expects a Bool source, but !entry produces Real"},
@@ -197,6 +197,8 @@ TEST(Reader, StandsInForPlaceholdersInACheck) {
          R"(gt {lhs: value {value: {"__torvex_param_hole__":"X"}}, rhs: value {value: 1.0}, epsilon: 1.0})",
          "X number expression", false},
         {"{all: !param L}", "all {item: []}", "L list", true},
+        {"[1, !param W]", "value {value: [1.0,1.0]}", "W number", true},
+        {"{equal_weight: !param N}", "value {value: 0.5}", "N number", true},
         {"{value: !param V}", R"(value {value: {"__torvex_param_hole__":"V"}})", "V expression", false},
         // In place of a whole body there is nothing left to read.
         {"{ema: !param B}", "ema", "B table", false},
@@ -206,7 +208,7 @@ TEST(Reader, StandsInForPlaceholdersInACheck) {
         {"!undefined", R"(value {value: {"__torvex_undefined_hole__":""}})", " expression", false},
         // Faults elsewhere are still told, and checks agree with loading but for one text.
         {"!sma {period: !param N, length: 3}", "!sma > unknown field `length`, expected `period` or `source`",
-         "", true},
+         "N", true},
         {"!gt 3", "!gt > invalid type: integer `3`, expected struct variant NodeSpecRaw::Gt", "", true},
         {"!bb_upper 3", "!bb_upper > invalid type: integer `3`, expected struct variant NodeSpecRaw::BbUpper",
          "", true},
@@ -224,10 +226,9 @@ TEST(Reader, TakesASeriesAsRoot) {
     const auto root = [](const char* text) { return outcome(Reader().root(document(text))); };
     EXPECT_EQ(root("BTC"), R"({"pick":{"symbol":"BTC"}})");
     EXPECT_EQ(root("!pick {freq: null}"), R"({"pick":{"freq":null}})");
-    EXPECT_EQ(
-        root("!ema {period: 3}"),
-        "`root:` must name a series, but this expression yields Real — a root is the bar every `source:`-omitted leaf "
-        "reads");
+    EXPECT_EQ(root("!ema {period: 3}"),
+              "`root:` must name a series, but this expression yields Real — a root is the bar every "
+              "`source:`-omitted leaf reads");
     Holes holes;
     EXPECT_TRUE(Reader(&holes).root(hole(Origin::param, "SERIES")));
     EXPECT_EQ(holes.findings().begin()->second.demanded(), std::vector{Demand::symbol});

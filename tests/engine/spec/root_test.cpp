@@ -38,6 +38,7 @@ TEST(Root, IsWhatTheRunNamesWhereTheDocumentNamesNone) {
               R"({"buy_and_hold":{"root":{"pick":{"freq":"4h","symbol":"BTC"}}}})");
     EXPECT_EQ(loaded("{left: A}", pairs, {{"RIGHT", "B"}}).write(),
               R"({"left":"A","right":{"pick":{"freq":null,"symbol":"B"}}})");
+    EXPECT_EQ(loaded("", single), loaded("{}", single));
     // An own root stays, and so does what can have none.
     for (const char* text : {"{root: BTC}", "[]", "{buy_and_hold: 1}"}) {
         EXPECT_EQ(loaded(text, single), document(text));
@@ -54,12 +55,12 @@ TEST(Root, TradesOneSymbol) {
     EXPECT_EQ(symbol("BTC", kRoot), "BTC");
     EXPECT_EQ(
         symbol("!pick {}", kLeft),
-        "`left:` names no symbol, so there is nothing to trade or to slice the input by — write one (`left: BTCUSDT`), "
-        "or pass `--params LEFT=…`");
+        "`left:` names no symbol, so there is nothing to trade or to slice the input by — write one (`left: "
+        "BTCUSDT`), or pass `--params LEFT=…`");
     EXPECT_TRUE(
         symbol("!pick {}", kRoot)
-            .ends_with(
-                "`--params SYMBOL=…`, or run against a single-series input, whose sole symbol the CLI fills in"));
+            .ends_with("`--params SYMBOL=…`, or run against a single-series input, whose sole symbol the CLI "
+                       "fills in"));
     EXPECT_EQ(symbol("[!pick {symbol: ETH}, !pick {symbol: BTC}, !pick {symbol: ETH}]", kRoot),
               "`root:` names 2 symbols (`BTC`, `ETH`); a pairs document trades one there");
 }

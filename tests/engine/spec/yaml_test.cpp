@@ -13,6 +13,7 @@ TEST(Yaml, BecomesAValue) {
         {"b: 1\n2: x\n10: y\n", R"({"10":"y","2":"x","b":1})"},
         {R"({"json": [1, 2.5, true, null], "a":{"b":"\u00e9"}})",
          R"({"a":{"b":"é"},"json":[1,2.5,true,null]})"},
+        {R"(["\ud83d\ude00", "\\ud83d\\ude00 \uD83D\uDE00!"])", R"(["😀","\\ud83d\\ude00 😀!"])"},
         {"{true: 1, 1.50: x, .inf: y, 0x10: z}", R"({".inf":"y","1.5":"x","16":"z","true":1})"},
         // tags
         {"!ema {period: 20}", R"({"ema":{"period":20}})"},
@@ -65,11 +66,16 @@ TEST(Yaml, SaysWhereATextIsWrong) {
         {"x: .inf", "normalising YAML tags in (inline): non-finite number `inf` is not representable in JSON"},
         {"x: .nan", "normalising YAML tags in (inline): non-finite number `NaN` is not representable in JSON"},
         {"? [1, 2]\n: x",
-         "normalising YAML tags in (inline): unsupported non-scalar mapping key: a list, a mapping or an alias"},
+         "normalising YAML tags in (inline): unsupported non-scalar mapping key: a list, a mapping or an "
+         "alias"},
         {"~: x", "normalising YAML tags in (inline): unsupported non-scalar mapping key: null"},
     };
     for (const auto& row : rows) EXPECT_EQ(outcome(row.text), row.fault) << row.text;
-    EXPECT_EQ(outcome("a: \xff").substr(0, 10), "(inline): ");
+    EXPECT_EQ(outcome("\uFEFFa: {b: !c]"),
+              "(inline):1:10: did not find expected ',' or '}' while parsing a flow mapping");
+    EXPECT_EQ(outcome(R"("\ud83d")"),
+              "(inline):1:4: found invalid Unicode character escape code while parsing a quoted scalar");
+    EXPECT_EQ(outcome("a: \xff"), "(inline): invalid leading UTF-8 octet");
 }
 
 TEST(Yaml, BoundsDepthAndSize) {
@@ -81,6 +87,10 @@ TEST(Yaml, BoundsDepthAndSize) {
     EXPECT_TRUE(
         outcome("[&a " + nested(200) + ", &b " + std::string(100, '[') + "*a" + std::string(100, ']') + "]")
             .ends_with("a document nests at most 256 levels"));
+
+    std::string marks;  // would take minutes if each were looked at up to the end
+    for (int i = 0; i < 500'000; ++i) marks += ":!";
+    EXPECT_EQ(outcome("'" + marks + "'"), "\"" + marks + "\"");
 
     std::string doubled = "a0: &a0 [1, 1]\n";
     for (int i = 1; i < 40; ++i) doubled += fill("a{}: &a{} [*a{}, *a{}]\n", i, i, i - 1, i - 1);

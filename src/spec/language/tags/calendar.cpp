@@ -46,8 +46,8 @@ constexpr Tag kTags[] = {
     Tag("unix_millis", of_time<calendar<CalendarField::unix_millis>>, source, "calendar", kReal, {kOtherSeries},
         "Unix milliseconds since the epoch (as a Real)."),
     Tag("time", of_time<make::time>, source, "calendar", kTime, {kOtherSeries},
-        "The raw bar-open Timestamp payload (yields `PayloadType::Time`, not a scalar). The `Timestamp` twin of "
-        "Current."),
+        "The raw bar-open Timestamp payload (yields `PayloadType::Time`, not a scalar). The `Timestamp` twin "
+        "of Current."),
 };
 
 }  // namespace

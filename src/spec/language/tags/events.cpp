@@ -32,35 +32,39 @@ Result<AnyChain> has_column(const Node& node, Builder& builder) {
     return always(builder.context().schema->index_of(*node.scalar("name").text()).has_value());
 }
 
-constexpr Form kKeyed{
-    Form::map,
-    {{"source", FieldType::node, Omitted::required, "The wrapped expression."}},
-    "The keyed spelling: the same inner expression written under a lone `source:` key. Equivalent to the "
-    "bare form, and the one to reach for when YAML forbids the bare one — a tag cannot carry another tag "
-    "directly, so an inner that is itself a `!tag` has to be keyed (or spelled as a single-key map)."};
+constexpr Form keyed(Slot slot) {
+    return {
+        Form::map,
+        {{"source", FieldType::node, Omitted::required, "The wrapped expression.", slot}},
+        "The keyed spelling: the same inner expression written under a lone `source:` key. Equivalent to the "
+        "bare form, and the one to reach for when YAML forbids the bare one — a tag cannot carry another tag "
+        "directly, so an inner that is itself a `!tag` has to be keyed (or spelled as a single-key map)."};
+}
+constexpr Form kKeyedSignal = keyed(Slot::boolean), kKeyedValue = keyed(Slot::bool_or_real);
 
 constexpr Tag kTags[] = {
     Tag("changed", changed, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::bool_or_real}}),
-        "Toggle detector — fires on either edge. Dispatches on the child's output type at build: a Bool inner is "
-        "a rising-or-falling toggle, a Real inner fires on any value change. Subsumes the former `Changed` / "
-        "`ChangedReal` split of the signal layer.",
-        "0.46", &kKeyed),
+        "Toggle detector — fires on either edge. Dispatches on the child's output type at build: a Bool inner "
+        "is a rising-or-falling toggle, a Real inner fires on any value change. Subsumes the former `Changed` "
+        "/ `ChangedReal` split of the signal layer.",
+        "0.46", &kKeyedValue),
     Tag("became_true", made<make::became_true>, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::boolean}}),
-        "Rising-edge detector for a Bool inner (`false → true`).", "0.46", &kKeyed),
+        "Rising-edge detector for a Bool inner (`false → true`).", "0.46", &kKeyedSignal),
     Tag("became_false", made<make::became_false>, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::boolean}}),
-        "Falling-edge detector (`true → false`).", "0.46", &kKeyed),
+        "Falling-edge detector (`true → false`).", "0.46", &kKeyedSignal),
     Tag("never", never, predicate, "constants", kBool, Form(Form::unit),
         "Sugar for `!value false` — reads better on a `rebalance_on:` field where the intent is \"never\". "
-        "**Writing `!never` is not the same as omitting the field.** Each shape has its own default: `single:` / "
-        "`pairs:` / `multi:` default to `!never`, but `basket:` defaults to `!every 1` — every bar, the *most* "
-        "active setting. On a basket, omitting `rebalance_on:` and writing `!never` are opposite ends of the "
-        "range. See the Defaults table under *Rebalance* in `docs/STRATEGIES.md`."),
+        "**Writing `!never` is not the same as omitting the field.** Each shape has its own default: "
+        "`single:` / `pairs:` / `multi:` default to `!never`, but `basket:` defaults to `!every 1` — every "
+        "bar, the *most* active setting. On a basket, omitting `rebalance_on:` and writing `!never` are "
+        "opposite ends of the range. See the Defaults table under *Rebalance* in `docs/STRATEGIES.md`."),
     Tag("every", made<make::every>, predicate, "constants", kBool,
         Form(Form::newtype, {{"every", FieldType::positive_uint, Omitted::required, {}}}),
-        "A periodic pulse — Every(N) with a *delayed* first fire on bar `N-1` (0-indexed), then every `N` bars."),
+        "A periodic pulse — Every(N) with a *delayed* first fire on bar `N-1` (0-indexed), then every `N` "
+        "bars."),
     Tag("is_weekday", day_kind<make::is_weekday>, predicate, "calendar", kBool, Form(Form::unit),
         "True Monday through Friday; `None` when `atom.time` is absent."),
     Tag("is_weekend", day_kind<make::is_weekend>, predicate, "calendar", kBool, Form(Form::unit),

@@ -9,8 +9,8 @@ inline constexpr Yields kReal{Yields::always, PayloadType::Real, "scalar"},
     kBool{Yields::always, PayloadType::Bool, "bool"}, kAtom{Yields::always, PayloadType::Atom, "atom"},
     kCandle{Yields::always, PayloadType::Candle, "candle"}, kTime{Yields::always, PayloadType::Time, "time"};
 
-// What is described less exactly than it is: a latch and a choice give reals, and an expression over built bars gives what
-// it gives over any.
+// What is described less exactly than it is: a latch and a choice give reals, and an expression over built bars
+// gives what it gives over any.
 inline constexpr Yields kChosen{Yields::always, PayloadType::Real, "any"},
     kBuiltBars{Yields::passed_on, {}, "scalar"}, kPassedOn{Yields::passed_on, {}, "any"},
     kLiteral{Yields::literal, {}, "any"}, kColumn{Yields::when_built, {}, "any"},

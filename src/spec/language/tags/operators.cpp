@@ -19,8 +19,8 @@ Chain<Snapshot, double> bounded(Chain<Snapshot, double> source, Chain<Snapshot, 
 Status check_cases(const std::vector<NodePtr>& cases) {
     if (cases.empty()) {
         return refuse(
-            "`cases` must not be empty (use `!if_else` for a single branch, or reduce to `default` if there's nothing "
-            "to match)");
+            "`cases` must not be empty (use `!if_else` for a single branch, or reduce to `default` if there's "
+            "nothing to match)");
     }
     const auto pattern = [&](std::size_t i) -> const Json& { return cases[i]->scalar("when"); };
     for (std::size_t i = 0; i < cases.size(); ++i) {
@@ -37,8 +37,8 @@ Status check_cases(const std::vector<NodePtr>& cases) {
         }
         if (pattern(i).list()) {
             return refuse(fill(
-                "case {} `when:` is a `!value <list>` — list literals have no defined equality against `on` and "
-                "aren't a valid match pattern",
+                "case {} `when:` is a `!value <list>` — list literals have no defined equality against `on` "
+                "and aren't a valid match pattern",
                 i));
         }
         const bool is_text = pattern(i).text();
@@ -101,8 +101,8 @@ constexpr Tag kTags[] = {
         "at a fractional exponent, `0` to a negative power, or an overflow.",
         "0.69"),
     Tag("max", made<make::max>, operation, "pairwise extrema", kReal, {kLeft, kRight},
-        "The larger of `lhs` and `rhs`, bar by bar. Not `!rolling_max`, which maximises one series over a window "
-        "rather than two series against each other.",
+        "The larger of `lhs` and `rhs`, bar by bar. Not `!rolling_max`, which maximises one series over a "
+        "window rather than two series against each other.",
         "0.69"),
     Tag("min", made<make::min>, operation, "pairwise extrema", kReal, {kLeft, kRight},
         "The smaller of `lhs` and `rhs`, bar by bar — the twin of `!max`.", "0.69"),
@@ -110,10 +110,10 @@ constexpr Tag kTags[] = {
         {{"source", FieldType::node, Omitted::required, "Series to bound (required).", Slot::real},
          {"lower", FieldType::node, Omitted::required, "Lower bound.", Slot::real},
          {"upper", FieldType::node, Omitted::required, "Upper bound.", Slot::real}},
-        "`source` confined to `[lower, upper]` — `!min` of `!max`, spelled as one node because a bounded size is "
-        "one idea. Both bounds are expressions, so a band can itself be computed. Inverted bounds (`lower` above "
-        "`upper`) collapse to `upper` rather than erroring: that is what the composed form does, and it is the "
-        "honest answer to a contradictory band.",
+        "`source` confined to `[lower, upper]` — `!min` of `!max`, spelled as one node because a bounded size "
+        "is one idea. Both bounds are expressions, so a band can itself be computed. Inverted bounds (`lower` "
+        "above `upper`) collapse to `upper` rather than erroring: that is what the composed form does, and it "
+        "is the honest answer to a contradictory band.",
         "0.69"),
     Tag("abs", made<make::abs>, operation, "arithmetic operators", kReal, {kTransformed},
         "Absolute value of `source`.", "0.69"),
@@ -123,20 +123,21 @@ constexpr Tag kTags[] = {
         "Square root of `source`. Emits `None` on samples where the source is negative.", "0.69"),
     Tag("tanh", made<make::tanh>, operation, "arithmetic operators", kReal, {kTransformed},
         "Hyperbolic tangent of `source`, squashing any input into `(-1, 1)`. The bounded response a sizing "
-        "expression wants: linear near zero, saturating past |x| ≈ 2, and smooth throughout — unlike a `!clamp`.",
+        "expression wants: linear near zero, saturating past |x| ≈ 2, and smooth throughout — unlike a "
+        "`!clamp`.",
         "0.69"),
     Tag("sigmoid", made<make::sigmoid>, operation, "arithmetic operators", kReal, {kTransformed},
-        "Logistic sigmoid of `source`, `1 / (1 + e^-x)`, squashing any input into `(0, 1)` — the one-sided twin "
-        "of `!tanh`, for a fraction rather than a signed response.",
+        "Logistic sigmoid of `source`, `1 / (1 + e^-x)`, squashing any input into `(0, 1)` — the one-sided "
+        "twin of `!tanh`, for a fraction rather than a signed response.",
         "0.69"),
     Tag("cum_sum", made<make::cum_sum>, operation, "running accumulators", kReal, {kAccumulated},
         "Running total of every value `source` has produced, from the first bar of the run onward. Where it "
         "starts is part of its meaning: `!obv` and `!ad` are two hard-wired instances of this shape.",
         "0.69"),
     Tag("cum_max", made<make::cum_max>, operation, "running accumulators", kReal, {kAccumulated},
-        "Running maximum of `source` since the start of the run — the unbounded `!rolling_max`. `!div { lhs: x, "
-        "rhs: !cum_max { source: x } }` less one is the drawdown of any series, generalising the book-anchored "
-        "`!drawdown`.",
+        "Running maximum of `source` since the start of the run — the unbounded `!rolling_max`. `!div { lhs: "
+        "x, rhs: !cum_max { source: x } }` less one is the drawdown of any series, generalising the "
+        "book-anchored `!drawdown`.",
         "0.69"),
     Tag("cum_min", made<make::cum_min>, operation, "running accumulators", kReal, {kAccumulated},
         "Running minimum of `source` since the start of the run — the unbounded `!rolling_min`.", "0.69"),
@@ -146,9 +147,9 @@ constexpr Tag kTags[] = {
          {"then", FieldType::node, Omitted::required, "Value emitted when `cond` is true.", Slot::real},
          {"otherwise", FieldType::node, Omitted::required, "Value emitted when `cond` is false.", Slot::real}},
         "Three-source ternary: reads `cond` (a bool signal), emits `then`'s value when `cond` is true, "
-        "`otherwise`'s when false, and `None` when `cond` is `None`. All three sources are advanced every bar so "
-        "a branch that doesn't fire this bar keeps warming up in the background. Warm-up is the max of the "
-        "three, but the chosen branch is passed on as soon as it has a value. See IfElse."),
+        "`otherwise`'s when false, and `None` when `cond` is `None`. All three sources are advanced every "
+        "bar so a branch that doesn't fire this bar keeps warming up in the background. Warm-up is the max "
+        "of the three, but the chosen branch is passed on as soon as it has a value. See IfElse."),
     Tag("match", match, operation, "conditional", kChosen,
         {{"on", FieldType::node, Omitted::required, "Value dispatched on, matched against each case's pattern.",
           Slot::real_or_str},
@@ -158,9 +159,9 @@ constexpr Tag kTags[] = {
         "N-way dispatch by value equality — reads `on` once per bar and picks the *first* case whose pattern "
         "equals `on`'s reading; falls through to `default` when no case matches. Every branch (all cases + "
         "default) is advanced every bar so its warm-up progresses even on bars it isn't selected — same "
-        "convention as IfElse. Case patterns are homogeneous: either all numeric (dispatching on a `Real`-output "
-        "`on`) or all string (dispatching on a `Str`-output `on`, typically `!value { slot: CHILD_GROUP }`). "
-        "Mixed patterns are rejected at build. See Match."),
+        "convention as IfElse. Case patterns are homogeneous: either all numeric (dispatching on a "
+        "`Real`-output `on`) or all string (dispatching on a `Str`-output `on`, typically `!value { slot: "
+        "CHILD_GROUP }`). Mixed patterns are rejected at build. See Match."),
 };
 
 }  // namespace

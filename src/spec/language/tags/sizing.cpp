@@ -30,8 +30,8 @@ constexpr Tag kTags[] = {
     Tag("vol_target", made<vol_target>, function, "sizing helpers", kReal,
         {kTarget, kWindow, kBarsPerYear, kOtherSeries},
         "Inverse realized-vol sizing — `target / (stddev(log_returns(close), window) * sqrt(bars_per_year))`. "
-        "`source` defaults to the single-asset empty-selector `Pick`; in a BasketStrategySpec set it to `!pick { "
-        "symbol: !slot SYM }` so each leg reads its own asset. See vol_target / vol_target_of."),
+        "`source` defaults to the single-asset empty-selector `Pick`; in a BasketStrategySpec set it to "
+        "`!pick { symbol: !slot SYM }` so each leg reads its own asset. See vol_target / vol_target_of."),
     Tag("atr_risk", made<atr_risk>, function, "sizing helpers", kReal,
         {{"risk_frac", FieldType::number, Omitted::required, "Fraction of equity risked per trade."},
          {"period", FieldType::positive_uint, 14u, "ATR lookback window, in bars; defaults to Wilder's `14`."},

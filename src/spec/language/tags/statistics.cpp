@@ -69,10 +69,12 @@ constexpr Tag kTags[] = {
     Tag("bars_since", made<make::bars_since>, indicator, "event timing", kReal,
         {{"source", FieldType::node, Omitted::required,
           "The source signal this counts the bars since (required).", Slot::boolean}},
-        "Bars elapsed since `source` (a **signal**) last read true — `0` on the firing bar. `None` until it has "
-        "fired at least once, which makes every threshold against it read false until then. See BarsSince."),
+        "Bars elapsed since `source` (a **signal**) last read true — `0` on the firing bar. `None` until it "
+        "has fired at least once, which makes every threshold against it read false until then. See "
+        "BarsSince."),
     Tag("bars_since_high", made<make::bars_since_high>, indicator, "event timing", kReal, {kPeriod, kSeries},
-        "Bars elapsed since `source` last set a new `period`-bar high, in `[0, period - 1]`. See BarsSinceHigh."),
+        "Bars elapsed since `source` last set a new `period`-bar high, in `[0, period - 1]`. See "
+        "BarsSinceHigh."),
     Tag("bars_since_low", made<make::bars_since_low>, indicator, "event timing", kReal, {kPeriod, kSeries},
         "Bars elapsed since `source` last set a new `period`-bar low. See BarsSinceLow."),
     Tag("correlation", made<make::correlation>, indicator, "rolling statistics", kReal,
@@ -88,10 +90,10 @@ constexpr Tag kTags[] = {
          {"rhs", FieldType::node, Omitted::required, "The benchmark it is explained by.", Slot::real},
          kPeriod},
         "Rolling beta of `lhs` against `rhs` — the least-squares slope explaining the first series by the "
-        "second, so the order is \"asset, then benchmark\" and swapping them is a different number. Feed returns "
-        "(`!roc { period: 1 }`) rather than prices unless you want the price-level relationship: this takes what "
-        "it is handed and does not difference behind your back. Reads `0` when the benchmark is flat over the "
-        "window.",
+        "second, so the order is \"asset, then benchmark\" and swapping them is a different number. Feed "
+        "returns (`!roc { period: 1 }`) rather than prices unless you want the price-level relationship: this "
+        "takes what it is handed and does not difference behind your back. Reads `0` when the benchmark is "
+        "flat over the window.",
         "0.69"),
     Tag("linreg_slope", made<linreg>, indicator, "linear regression", kReal, {kFitPeriod, kSeries},
         "Slope of the least-squares line fitting `source` against the bar index, in source units **per bar**. "
@@ -116,8 +118,8 @@ constexpr Tag kTags[] = {
          {"lag", FieldType::positive_uint, 2u,
           "Differencing lag, in bars; defaults to `2`, the shortest horizon the ratio is defined over."},
          kSeries},
-        "Lo-MacKinlay variance-ratio regime classifier (`> 1` trending, `< 1` mean-reverting) over the source's "
-        "first differences."),
+        "Lo-MacKinlay variance-ratio regime classifier (`> 1` trending, `< 1` mean-reverting) over the "
+        "source's first differences."),
     Tag("cci", made<make::cci>, indicator, "oscillators", kReal,
         {{"period", FieldType::positive_uint, 20u, "Lookback window, in bars; defaults to `20`."}, kSeries},
         "Commodity Channel Index of `source` over `period`."),

@@ -78,9 +78,9 @@ constexpr Tag kTags[] = {
     Tag("latch", made<make::latch>, operation, "cross-timeframe composition", kChosen,
         {{"source", FieldType::node, Omitted::required,
           "The source whose last `Some` output is held between ticks (required).", Slot::real}},
-        "Holds the most recent `Some` output of `source`, re-emitting it on ticks where `source` returns `None`. "
-        "Wrap the outermost recursive smoother of a resampled pipeline so per-base-tick consumers see the "
-        "finished higher-timeframe value between boundaries — see Latch."),
+        "Holds the most recent `Some` output of `source`, re-emitting it on ticks where `source` returns "
+        "`None`. Wrap the outermost recursive smoother of a resampled pipeline so per-base-tick consumers "
+        "see the finished higher-timeframe value between boundaries — see Latch."),
     Tag("resample", resample, operation, "cross-timeframe composition", kBuiltBars,
         {{"every", FieldType::positive_uint, Omitted::required,
           "Number of base bars aggregated into each higher-timeframe bar."},
@@ -88,35 +88,36 @@ constexpr Tag kTags[] = {
           Slot::any},
          kBars},
         "Aggregates `every` base candles into one higher-timeframe candle and runs the `inner` source over it, "
-        "emitting `inner`'s output on each completed bucket and `None` in between. `inner` is any source that "
-        "reads a candle (`close`/`high`/`typical`, `!ema { period: N, source: close }`, `!add { lhs, rhs }`, …); "
-        "it advances only on emissions from the resample, so an `!ema` inside `!resample` recurses over the HTF "
-        "closes, not the base ones. **The resample's clock stays base-timeframe**: it's fed one base candle per "
-        "tick and reports at that same cadence; the emitted `Option<Real>` marks whether the inner produced a "
-        "value on a completed bucket. Wrap the whole downstream chain in Latch so per-base-tick reads see the "
-        "finished value between boundaries."),
+        "emitting `inner`'s output on each completed bucket and `None` in between. `inner` is any source "
+        "that reads a candle (`close`/`high`/`typical`, `!ema { period: N, source: close }`, `!add { lhs, "
+        "rhs }`, …); it advances only on emissions from the resample, so an `!ema` inside `!resample` "
+        "recurses over the HTF closes, not the base ones. **The resample's clock stays base-timeframe**: "
+        "it's fed one base candle per tick and reports at that same cadence; the emitted `Option<Real>` "
+        "marks whether the inner produced a value on a completed bucket. Wrap the whole downstream chain in "
+        "Latch so per-base-tick reads see the finished value between boundaries."),
     Tag("volume_bars", threshold_bars<make::volume_bars>, operation, "cross-timeframe composition", kBuiltBars,
         {{"threshold", FieldType::number, Omitted::required, "Traded quantity that fills one bar."},
          kOverBars,
          kBars},
         "Aggregates base candles into one bar per `threshold` units of traded **quantity**, then runs `inner` "
-        "over each completed bar. Sibling of Resample in every respect except what closes a bar: volume rather "
-        "than elapsed bars. Emits on the tick that completes a bucket and `None` between, so a recursive `inner` "
-        "recurses over the sampled bars rather than the base ones; wrap the downstream chain in Latch for "
-        "per-base-tick reads. A bucket closes on the first candle that takes it *at or past* the threshold and "
-        "the overshoot is not carried, so precision is bounded by how fine the base candles are.",
+        "over each completed bar. Sibling of Resample in every respect except what closes a bar: volume "
+        "rather than elapsed bars. Emits on the tick that completes a bucket and `None` between, so a "
+        "recursive `inner` recurses over the sampled bars rather than the base ones; wrap the downstream "
+        "chain in Latch for per-base-tick reads. A bucket closes on the first candle that takes it *at or "
+        "past* the threshold and the overshoot is not carried, so precision is bounded by how fine the base "
+        "candles are.",
         "0.78"),
     Tag("dollar_bars", threshold_bars<make::dollar_bars>, operation, "cross-timeframe composition", kBuiltBars,
         {{"threshold", FieldType::number, Omitted::required, "Traded notional that fills one bar."},
          kOverBars,
          kBars},
-        "Aggregates base candles into one bar per `threshold` units of traded **notional** (`typical x volume`), "
-        "then runs `inner` over each completed bar. Sibling of Resample in every respect except what closes a "
-        "bar: notional rather than elapsed bars. Emits on the tick that completes a bucket and `None` between, "
-        "so a recursive `inner` recurses over the sampled bars rather than the base ones; wrap the downstream "
-        "chain in Latch for per-base-tick reads. A bucket closes on the first candle that takes it *at or past* "
-        "the threshold and the overshoot is not carried, so precision is bounded by how fine the base candles "
-        "are.",
+        "Aggregates base candles into one bar per `threshold` units of traded **notional** (`typical x "
+        "volume`), then runs `inner` over each completed bar. Sibling of Resample in every respect except "
+        "what closes a bar: notional rather than elapsed bars. Emits on the tick that completes a bucket and "
+        "`None` between, so a recursive `inner` recurses over the sampled bars rather than the base ones; "
+        "wrap the downstream chain in Latch for per-base-tick reads. A bucket closes on the first candle that "
+        "takes it *at or past* the threshold and the overshoot is not carried, so precision is bounded by how "
+        "fine the base candles are.",
         "0.78"),
     Tag("unstable", passed_on, operation, "unstable pass-through", kPassedOn,
         {{"source", FieldType::node, Omitted::required,

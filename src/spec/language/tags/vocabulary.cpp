@@ -15,17 +15,16 @@ constexpr TagField kKey{
     "against."},
     kDefault{
         "default", FieldType::other, Omitted::absent,
-        "The value to fall back to when the name is unset. Any value tree, not just a scalar. Omitting it makes "
-        "the placeholder **required**: an unset one is an error at load (`torvex check` holds it as a typed hole "
-        "instead). Checked against `type:` like any supplied value."},
-    kType{
-        "type", FieldType::str, Omitted::absent,
-        "The value's declared type — `string`, `numeric`, `integer` or `bool`. The resolved value is coerced to "
-        "it (`--params SYM=123` reaches a `symbol:` slot as the string `\"123\"`) or refused naming the "
-        "placeholder (`--params FAST=3.5` under `integer`). Omitted — or written `type: null` — the value keeps "
-        "whatever type the `--params` / YAML parse heuristics gave it, which is how every placeholder behaved "
-        "before this key existed. Under `torvex check` a declaration is what the unresolved placeholder reports "
-        "as needing, and a position demanding a different type is a hard error."};
+        "The value to fall back to when the name is unset. Any value tree, not just a scalar. Omitting it "
+        "makes the placeholder **required**: an unset one is an error at load (`torvex check` holds it as a "
+        "typed hole instead). Checked against `type:` like any supplied value."},
+    kType{"type", FieldType::str, Omitted::absent,
+          "The value's declared type — `string`, `numeric`, `integer` or `bool`. The resolved value is coerced "
+          "to it (`--params SYM=123` reaches a `symbol:` slot as the string `\"123\"`) or refused naming the "
+          "placeholder (`--params FAST=3.5` under `integer`). Omitted — or written `type: null` — the value "
+          "keeps whatever type the `--params` / YAML parse heuristics gave it, which is how every placeholder "
+          "behaved before this key existed. Under `torvex check` a declaration is what the unresolved "
+          "placeholder reports as needing, and a position demanding a different type is a hard error."};
 constexpr Form kCounted{
     Form::newtype,
     {{"count", FieldType::positive_uint, Omitted::required, {}}},
@@ -57,8 +56,8 @@ constexpr Form kSlotWithDefault{
 
 constexpr Tag kTags[] = {
     Tag("everything", nullptr, selection, "basket selection", kSelection, Form(Form::unit),
-        "The leaf: every scored symbol eligible for either side (the full universe). The implicit `of:` default; "
-        "rarely written explicitly. See Everything."),
+        "The leaf: every scored symbol eligible for either side (the full universe). The implicit `of:` "
+        "default; rarely written explicitly. See Everything."),
     Tag("top_bottom", nullptr, selection, "basket selection", kSelection,
         {{"longs", FieldType::uint, Omitted::required, "Number of top-ranked symbols to hold long."},
          {"shorts", FieldType::uint, Omitted::required, "Number of bottom-ranked symbols to hold short."},
@@ -69,8 +68,8 @@ constexpr Tag kTags[] = {
         {{"long_min", FieldType::number, Omitted::required, "Minimum score to hold a symbol long."},
          {"short_max", FieldType::number, Omitted::required, "Maximum score to hold a symbol short."},
          kWithin},
-        "Long every symbol scoring at/above `long_min`; short at/below `short_max` — applied within of (default "
-        "the full universe). See threshold."),
+        "Long every symbol scoring at/above `long_min`; short at/below `short_max` — applied within of "
+        "(default the full universe). See threshold."),
     Tag("quantile", nullptr, selection, "basket selection", kSelection,
         {{"long_q", FieldType::number, Omitted::required,
           "Top score-quantile held long, a fraction in `[0, 1]`."},
@@ -81,12 +80,12 @@ constexpr Tag kTags[] = {
         "the full universe). See quantile."),
     Tag("all_of", nullptr, universe, "basket universe", kNothing,
         Form(Form::seq, {{"symbols", FieldType::symbol_list, Omitted::required, {}}}),
-        "Strict declared universe: every listed symbol must be present on every bar (absence panics); readiness "
-        "gates on all listed symbols scoring `Some`. Wraps AllOf."),
+        "Strict declared universe: every listed symbol must be present on every bar (absence panics); "
+        "readiness gates on all listed symbols scoring `Some`. Wraps AllOf."),
     Tag("any_of", nullptr, universe, "basket universe", kNothing,
         Form(Form::seq, {{"symbols", FieldType::symbol_list, Omitted::required, {}}}),
-        "Lax declared universe: restrict to the listed subset but silently skip absent or still-unready members. "
-        "Wraps AnyOf."),
+        "Lax declared universe: restrict to the listed subset but silently skip absent or still-unready "
+        "members. Wraps AnyOf."),
     Tag("fixed", nullptr, weighting, "portfolio weighting", kNothing,
         Form(Form::seq, {{"weights", FieldType::number_list, Omitted::required, {}}}, {}, "portfolio_weights"),
         "Portfolio `weights:` sugar. `!fixed [w0, w1, …]` assigns a literal weight per child by position; "
@@ -106,8 +105,8 @@ constexpr Tag kTags[] = {
     Tag("param", nullptr, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"key", FieldType::str, Omitted::required, {}}}),
         "Load-time substitution placeholder, legal in any value position — an expression slot, a scalar field "
-        "like `period:`, a string field like `symbol:`, a list element. Replaced from the `--params` / `params:` "
-        "table by `params::substitute` before the typed parse.",
+        "like `period:`, a string field like `symbol:`, a list element. Replaced from the `--params` / "
+        "`params:` table by `params::substitute` before the typed parse.",
         "0.46", &kParamWithDefault),
     Tag("slot", nullptr, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"key", FieldType::str, Omitted::required, {}}}, {}, "template"),
@@ -119,32 +118,32 @@ constexpr Tag kTags[] = {
     Tag("undefined", nullptr, document, "load-time placeholders", kNothing,
         Form(Form::unit, {}, {}, "internal"),
         "Internal check-mode stand-in for a not-yet-substituted `!slot` / `!param`, letting a `SpecTemplate` "
-        "type-check with its placeholders held undefined. Never authored by hand — a document still carrying one "
-        "is refused at run."),
+        "type-check with its placeholders held undefined. Never authored by hand — a document still carrying "
+        "one is refused at run."),
     Tag("hourly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
-        "Fires on the bar where the wall-clock hour rolls over — sugar for `!changed { source: !hour }`, lowered "
-        "at load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with "
-        "the first bar is not an event."),
-    Tag("daily", nullptr, predicate, "calendar", kBool, Form(Form::unit),
-        "Fires on the bar where the day of month rolls over — sugar for `!changed { source: !day }`, lowered at "
-        "load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with the "
-        "first bar is not an event."),
-    Tag("weekly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
-        "Fires on the bar where the ISO week number rolls over — sugar for `!changed { source: !week_of_year }`, "
+        "Fires on the bar where the wall-clock hour rolls over — sugar for `!changed { source: !hour }`, "
         "lowered at load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover "
         "coincident with the first bar is not an event."),
+    Tag("daily", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+        "Fires on the bar where the day of month rolls over — sugar for `!changed { source: !day }`, lowered "
+        "at load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident "
+        "with the first bar is not an event."),
+    Tag("weekly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+        "Fires on the bar where the ISO week number rolls over — sugar for `!changed { source: !week_of_year "
+        "}`, lowered at load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover "
+        "coincident with the first bar is not an event."),
     Tag("monthly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
-        "Fires on the bar where the month rolls over — sugar for `!changed { source: !month }`, lowered at load. "
-        "Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with the first "
-        "bar is not an event."),
+        "Fires on the bar where the month rolls over — sugar for `!changed { source: !month }`, lowered at "
+        "load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with "
+        "the first bar is not an event."),
     Tag("quarterly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the quarter rolls over — sugar for `!changed { source: !quarter }`, lowered at "
-        "load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with the "
-        "first bar is not an event."),
+        "load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with "
+        "the first bar is not an event."),
     Tag("annually", nullptr, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the year rolls over — sugar for `!changed { source: !year }`, lowered at load. "
-        "Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with the first "
-        "bar is not an event."),
+        "Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with the "
+        "first bar is not an event."),
 };
 
 }  // namespace
