@@ -90,9 +90,8 @@ std::string inflated(std::string_view packed, std::size_t size, const std::funct
         stream.next_out = reinterpret_cast<Bytef*>(room);
         int state = inflateInit2(&stream, -MAX_WBITS);
         while (state == Z_OK && !should_stop()) {
-            const std::size_t left = size - stream.total_out;
-            stream.avail_out = static_cast<uInt>(std::min(at_once, left));
-            state = inflate(&stream, left > at_once ? Z_NO_FLUSH : Z_FINISH);
+            stream.avail_out = static_cast<uInt>(std::min(at_once, size - stream.total_out));
+            state = inflate(&stream, Z_NO_FLUSH);
         }
         inflateEnd(&stream);
         return state == Z_STREAM_END && stream.total_out == size ? size : 0;
