@@ -1,4 +1,5 @@
-// What it costs to run several strategies on one account, measured against the same strategies on accounts of their own.
+// What it costs to run several strategies on one account, measured against the same strategies on accounts of
+// their own.
 #include "portfolio/portfolio.h"
 
 #include "backtest/drive.h"
