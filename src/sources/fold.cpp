@@ -68,16 +68,7 @@ std::vector<T> spread(const std::vector<Part>& parts, T Part::*value, const std:
 Fold::Fold(Frequency interval, std::int64_t since, std::int64_t until,
            std::span<const std::string_view> columns, std::string_view accruing)
     : interval_(interval), since_(since), until_(until) {
-    // Room for the bars of the window, as far as that is sensible: to move them while lists grow takes as long as to read
-    // them.
-    constexpr std::int64_t two_years_of_minutes = 1 << 20;
-    const auto width = static_cast<std::int64_t>(interval.seconds()) * 1000;
-    const auto bars = std::clamp((until - since) / width + 2, std::int64_t{0}, two_years_of_minutes);
-    prices_.reserve(bars);
-    for (const std::string_view name : columns) {
-        columns_.push_back({name, name == accruing, {}});
-        columns_.back().samples.reserve(bars);
-    }
+    for (const std::string_view name : columns) columns_.push_back({name, name == accruing, {}});
 }
 
 void Fold::add(std::int64_t time, const Candle& candle) {
