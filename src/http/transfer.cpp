@@ -72,6 +72,7 @@ void Transfer::cancel() {
 }
 
 Result<Response> Transfer::take_answer(CURLcode code) {
+    if (redirects_ > kMostRedirects) return network_error("too many redirects");
     const Libcurl& curl = *Libcurl::get();
     long status = 0;
     curl.easy_getinfo(handle_, CURLINFO_RESPONSE_CODE, &status);
@@ -88,8 +89,7 @@ Result<Response> Transfer::take_answer(CURLcode code) {
 bool Transfer::follow_redirect() {
     char* address = nullptr;
     Libcurl::get()->easy_getinfo(handle_, CURLINFO_REDIRECT_URL, &address);
-    if (!address || redirects_ == kMostRedirects) return false;
-    ++redirects_;
+    if (!address || ++redirects_ > kMostRedirects) return false;
     url_ = address;
     cancel();
     return true;

@@ -27,8 +27,7 @@ constexpr ArchiveKind kKinds[] = {
     {.folder = "fundingRate",
      .time = "calc_time",
      .columns = {{"last_funding_rate", "funding_rate"}},
-     .layout = kFundingLayout,
-     .keep = Fold::Keep::sum},
+     .layout = kFundingLayout},
     {.folder = "premiumIndexKlines",
      .time = "open_time",
      .columns = kPremiumColumns,
@@ -77,13 +76,15 @@ Result<Columns> find_columns(const ArchiveFile& file, const Names& wanted) {
 
 // Hands over the wanted fields of each record, without white space around them. One that a short record lacks is empty.
 template <class Take>
-Status each_record(const ArchiveFile& file, const Names& wanted, Take take) {
+Status each_record(const ArchiveFile& file, const Names& wanted, const std::function<bool()>& should_stop,
+                   Take take) {
     const Result<Columns> columns = find_columns(file, wanted);
     if (!columns) return std::unexpected(columns.error());
     CsvReader records(*file.text);
     if (columns->has_header) (void)records.next();
     Names fields(wanted.size());
-    for (;;) {
+    for (std::size_t count = 0;; ++count) {
+        if (count % 65'536 == 0 && should_stop()) return refuse("stopped");
         const auto record = records.next();
         if (!record) return refuse_decoding(fill("{}: row: {}", file.address, record.error().text()));
         if (record->empty()) return {};
@@ -115,9 +116,9 @@ Result<T> read_field(const ArchiveFile& file, std::string_view name, std::string
     return refuse_decoding(fill("{}: `{}` = {}: {}", file.address, name, quoted(field), read.error().text()));
 }
 
-Status fold_prices(const ArchiveFile& file, Fold& fold) {
+Status fold_prices(const ArchiveFile& file, Fold& fold, const std::function<bool()>& should_stop) {
     const Names names(kKlineLayout.begin(), kKlineLayout.begin() + 6);
-    return each_record(file, names, [&](const Names& fields) -> Status {
+    return each_record(file, names, should_stop, [&](const Names& fields) -> Status {
         std::array<double, 6> reals;
         for (std::size_t i = 0; i < reals.size(); ++i) {
             const auto real = read_field(file, names[i], fields[i], parse_real);
@@ -130,19 +131,19 @@ Status fold_prices(const ArchiveFile& file, Fold& fold) {
     });
 }
 
-Status fold_values(const ArchiveFile& file, Fold& fold) {
+Status fold_values(const ArchiveFile& file, Fold& fold, const std::function<bool()>& should_stop) {
     const ArchiveKind& kind = *file.kind;
     Names names = {kind.time};
     for (const ColumnSource& source : kind.columns) names.push_back(source.name);
     const auto parse_time = kind.is_daily ? parse_date_time : parse_count;
-    return each_record(file, names, [&](const Names& fields) -> Status {
+    return each_record(file, names, should_stop, [&](const Names& fields) -> Status {
         const auto time = read_field(file, names[0], fields[0], parse_time);
         if (!time) return std::unexpected(time.error());
         for (std::size_t i = 1; i < fields.size(); ++i) {
             if (fields[i].empty()) continue;
             const auto real = read_field(file, names[i], fields[i], parse_real);
             if (!real) return std::unexpected(real.error());
-            fold.add(*time, kind.columns.begin()[i - 1].column, *real, kind.keep);
+            fold.add(*time, kind.columns.begin()[i - 1].column, *real);
         }
         return {};
     });
@@ -155,9 +156,8 @@ std::span<const ArchiveKind> archive_kinds() { return kKinds; }
 Status fold_files(std::span<const ArchiveFile> files, Fold& fold, const std::function<bool()>& should_stop) {
     for (const auto fold_file : {fold_prices, fold_values}) {
         for (const ArchiveFile& file : files) {
-            if (should_stop()) return refuse("stopped");
             if (!file.text || (fold_file == fold_prices && !file.kind->has_prices)) continue;
-            if (Status folded = fold_file(file, fold); !folded) return folded;
+            if (Status folded = fold_file(file, fold, should_stop); !folded) return folded;
         }
     }
     return {};

@@ -16,7 +16,6 @@ struct ArchiveKind {
     bool has_interval = false;                 // there are files for each cadence
     bool has_prices = false;
     bool is_daily = false;  // one file a day, not a month
-    Fold::Keep keep = Fold::Keep::last;
 };
 
 // The market for coins has the first.
@@ -28,7 +27,7 @@ struct ArchiveFile {
     std::optional<std::string> text = {};  // nothing where the archive has no such file
 };
 
-// Adds what the files hold to the bars. Stops between two files when it is asked to.
+// Adds what the files hold to the bars, unless it is asked to stop meanwhile.
 Status fold_files(std::span<const ArchiveFile> files, Fold& fold, const std::function<bool()>& should_stop);
 
 }  // namespace torvex

@@ -24,6 +24,7 @@ inline constexpr std::string_view kBinanceColumns[] = {"quote_volume",
                                                        "top_trader_position_ratio",
                                                        "taker_long_short_ratio"};
 inline constexpr std::span kSpotColumns = std::span(kBinanceColumns).first<4>();
+inline constexpr std::string_view kAccruingColumn = "funding_rate";  // a cost; all others are levels
 
 // What a value is called where it comes from, and the column that it goes to.
 struct ColumnSource {

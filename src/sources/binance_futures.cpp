@@ -165,10 +165,9 @@ Result<std::int64_t> FeedReader::take_row(const Json& row, Fold& fold) const {
     // No earlier than what is wanted, for the time can be anything.
     const std::int64_t opened =
         feed_.is_stamped_at_end ? std::max(*time, asked_.since) - asked_.period.milliseconds : *time;
-    const auto keep = feed_.cadence.empty() ? Fold::Keep::sum : Fold::Keep::last;
     for (const auto& [name, column] : feed_.columns) {
         const Result<double> value = read_real(find_value(row, name), "", "");
-        if (value) fold.add(opened, column, *value, keep);
+        if (value) fold.add(opened, column, *value);
     }
     return time;
 }
@@ -194,7 +193,7 @@ Result<Series> BinanceFutures::bars(const Wanted& wanted, http::Transfers& trans
         const FeedReader& reader = readers[which];
         if (reader.has_next()) transfers.start(which, reader.next(address(reader.path())), pause);
     };
-    Fold fold(wanted.interval, asked.since, asked.until, kBinanceColumns);
+    Fold fold(wanted.interval, asked.since, asked.until, kBinanceColumns, kAccruingColumn);
     for (std::size_t i = 0; i < readers.size(); ++i) ask(i, http::Pause());
     while (const auto ended = transfers.next()) {
         const Status taken = readers[ended->id].take(ended->answer, fold);

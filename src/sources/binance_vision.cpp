@@ -35,12 +35,13 @@ std::vector<std::string> find_periods(const ArchiveKind& kind, std::int64_t sinc
 }
 
 // What a file holds; nothing where there is none, as for months before a symbol was listed or that are not over.
-Result<std::optional<std::string>> open_file(const Result<http::Response>& answer, std::string_view address) {
+Result<std::optional<std::string>> open_file(const Result<http::Response>& answer, std::string_view address,
+                                             const std::function<bool()>& should_stop) {
     if (!answer) return std::unexpected(answer.error());
     if (answer->status == 404) return std::nullopt;
     if (!answer->is_success()) return refuse_binance_response(*answer);
     if (!answer->broken.empty()) return http::network_error(answer->broken);
-    Result<std::string> text = unzip_text(answer->body);
+    Result<std::string> text = unzip_text(answer->body, should_stop);
     if (!text) return refuse_decoding(fill("{}: {}", address, text.error().text()));
     return std::move(*text);
 }
@@ -65,6 +66,7 @@ Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transf
         }
     }
 
+    const auto should_stop = [&] { return transfers.should_stop(); };
     std::size_t next = 0;
     const auto ask = [&](http::Pause pause) {
         if (next < files.size()) transfers.start(next, {files[next].address}, pause), ++next;
@@ -72,15 +74,15 @@ Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transf
     for (std::size_t i = 0; i < kFilesAtOnce; ++i) ask(http::Pause());
     while (const auto ended = transfers.next()) {
         ArchiveFile& file = files[ended->id];
-        auto text = open_file(ended->answer, file.address);
+        auto text = open_file(ended->answer, file.address, should_stop);
         if (!text) return std::unexpected(text.error());
         file.text = std::move(*text);
         ask(kPause);
     }
 
     const std::size_t columns = is_spot ? kSpotColumns.size() : std::size(kBinanceColumns);
-    Fold fold(wanted.interval, wanted.since, until, std::span(kBinanceColumns).first(columns));
-    const Status folded = fold_files(files, fold, [&] { return transfers.should_stop(); });
+    Fold fold(wanted.interval, wanted.since, until, std::span(kBinanceColumns).first(columns), kAccruingColumn);
+    const Status folded = fold_files(files, fold, should_stop);
     if (!folded) return std::unexpected(folded.error());
     return std::move(fold).finish();
 }

@@ -64,7 +64,7 @@ using Bars = std::map<std::int64_t, std::array<double, std::size(kColumns)>>;
 // Of each series a bar keeps the first sample.
 void take_first(const Samples& samples, std::size_t column, const Wanted& wanted, Bars& bars) {
     for (const auto& [time, value] : samples) {
-        if (truncated(time) < wanted.since) continue;
+        if (truncated(time) < wanted.since) continue;  // it may be too early to have a bar at all
         const std::int64_t start = bar_start(truncated(time), wanted.interval);
         if (start < wanted.since || start >= *wanted.until) continue;
         double& first =

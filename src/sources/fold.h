@@ -9,14 +9,13 @@ namespace torvex {
 
 class Fold {
 public:
-    // What of several samples a bar keeps: of a level the last, of what accrues the sum.
-    enum class Keep : std::uint8_t { last, sum };
-
-    // Only what lies in [since, until) counts, in milliseconds since 1970.
-    Fold(Frequency interval, std::int64_t since, std::int64_t until, std::span<const std::string_view> columns);
+    // Only what lies in [since, until) counts, in milliseconds since 1970. Of several samples a bar keeps the last, and the
+    // sum in the column that accrues, if one does.
+    Fold(Frequency interval, std::int64_t since, std::int64_t until, std::span<const std::string_view> columns,
+         std::string_view accruing = {});
 
     void add(std::int64_t time, const Candle& candle);
-    void add(std::int64_t time, std::size_t column, double value, Keep keep);
+    void add(std::int64_t time, std::size_t column, double value);
 
     // The bars that anything came for.
     Series finish() &&;
@@ -25,24 +24,24 @@ private:
     struct Prices {
         std::int64_t bar;  // when it begins
         Candle candle;
-
-        void take(const Prices& next) { candle = next.candle; }
     };
+    // Long series have millions of them, so that each byte counts.
     struct Sample {
         std::int64_t bar, time;
         double value;
-        Keep keep;
-
-        void take(const Sample& next);
+    };
+    struct Column {
+        std::string_view name;
+        bool accrues;
+        std::vector<Sample> samples;
     };
 
     bool is_wanted(std::int64_t time) const { return time >= since_ && time < until_; }
 
     Frequency interval_;
     std::int64_t since_, until_;
-    std::span<const std::string_view> names_;
     std::vector<Prices> prices_;
-    std::vector<std::vector<Sample>> columns_;
+    std::vector<Column> columns_;
 };
 
 }  // namespace torvex

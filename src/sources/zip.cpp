@@ -1,5 +1,6 @@
 #include "sources/zip.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <zlib.h>
@@ -78,18 +79,21 @@ Entry read_entry(const Archive& archive, std::uint64_t at) {
 }
 
 // Exactly `size` bytes, or nothing.
-std::string inflated(std::string_view packed, std::size_t size) {
+std::string inflated(std::string_view packed, std::size_t size, const std::function<bool()>& should_stop) {
+    constexpr std::size_t at_once = 1 << 25;
     z_stream stream{};
     stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
     stream.avail_in = static_cast<uInt>(packed.size());
     std::string text;
     text.resize_and_overwrite(size, [&](char* room, std::size_t) {
         stream.next_out = reinterpret_cast<Bytef*>(room);
-        stream.avail_out = static_cast<uInt>(size);
-        const bool is_whole =
-            inflateInit2(&stream, -MAX_WBITS) == Z_OK && inflate(&stream, Z_FINISH) == Z_STREAM_END;
+        int state = inflateInit2(&stream, -MAX_WBITS);
+        while (state == Z_OK && !should_stop()) {
+            stream.avail_out = static_cast<uInt>(std::min(at_once, size - stream.total_out));
+            state = inflate(&stream, Z_NO_FLUSH);
+        }
         inflateEnd(&stream);
-        return is_whole && stream.avail_out == 0 ? size : 0;
+        return state == Z_STREAM_END && stream.total_out == size ? size : 0;
     });
     return text;
 }
@@ -103,7 +107,7 @@ std::unexpected<Refusal> refuse_text(std::string_view reason) {
 
 }  // namespace
 
-Result<std::string> unzip_text(std::string_view bytes) {
+Result<std::string> unzip_text(std::string_view bytes, const std::function<bool()>& should_stop) {
     const Archive archive(bytes);
     const auto directory = find_directory(archive);
     if (!directory) return refuse("not a readable zip: it has no directory");
@@ -123,7 +127,7 @@ Result<std::string> unzip_text(std::string_view bytes) {
     if (packed.size() != entry.packed_size) return refuse_entry("it is cut off");
 
     if (entry.size > kLongest) return refuse_text("it is longer than 1 GiB");
-    std::string text = entry.method == stored ? std::string(packed) : inflated(packed, entry.size);
+    std::string text = entry.method == stored ? std::string(packed) : inflated(packed, entry.size, should_stop);
     if (text.size() != entry.size) return refuse_text("its data is damaged");
     if (crc32_z(0, reinterpret_cast<const Bytef*>(text.data()), text.size()) != entry.checksum) {
         return refuse_text("its checksum does not match");

@@ -206,6 +206,10 @@ def test_a_key_does_not_follow_to_another_server():
             FetchError, f"network error: {message}"
         ):
             Binance(server.url).tickers()
+    with Server(lambda request: (302, b"", {"Location": "/again"})) as server:
+        with raises(FetchError, "network error: too many redirects"):
+            Binance(server.url).tickers()
+        assert len(server.requests) == 11
 
 
 def test_connections_that_break():

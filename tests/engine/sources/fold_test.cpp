@@ -6,23 +6,21 @@
 namespace torvex {
 namespace {
 
-using enum Fold::Keep;
-
 constexpr std::int64_t kHour = 3'600'000;
 constexpr std::string_view kNames[] = {"level", "sum"};
 
 Fold hourly(std::int64_t since, std::int64_t until) {
-    return Fold({Frequency::Unit::hour, 1}, since, until, kNames);
+    return Fold({Frequency::Unit::hour, 1}, since, until, kNames, "sum");
 }
 
 TEST(AFold, KeepsTheLatestLevelAndTheWholeSum) {
     Fold fold = hourly(0, 10 * kHour);
-    fold.add(kHour + 50, 0, 2.0, last);
-    fold.add(kHour + 10, 0, 1.0, last);
-    fold.add(kHour + 50, 0, 3.0, last);
-    for (const int time : {30, 10, 20}) fold.add(kHour + time, 1, 0.5, sum);
-    fold.add(2 * kHour, 1, std::nan(""), sum);
-    fold.add(2 * kHour, 1, 1.0, sum);
+    fold.add(kHour + 50, 0, 2.0);
+    fold.add(kHour + 10, 0, 1.0);
+    fold.add(kHour + 50, 0, 3.0);
+    for (const int time : {30, 10, 20}) fold.add(kHour + time, 1, 0.5);
+    fold.add(2 * kHour, 1, std::nan(""));
+    fold.add(2 * kHour, 1, 1.0);
     const Series series = std::move(fold).finish();
     EXPECT_EQ(series.times, (std::vector{kHour, 2 * kHour}));
     EXPECT_TRUE(series.candles.empty());
@@ -36,7 +34,7 @@ TEST(AFold, TakesBarsInAnyOrderWithinItsWindow) {
     const Candle first{1, 1, 1, 1, 1}, second{2, 2, 2, 2, 2};
     for (const std::int64_t time : {3 * kHour, kHour / 2, kHour / 2 - 1, 4 * kHour}) fold.add(time, first);
     fold.add(3 * kHour + 1, second);
-    fold.add(2 * kHour, 0, 5.0, last);
+    fold.add(2 * kHour, 0, 5.0);
     const Series series = std::move(fold).finish();
     EXPECT_EQ(series.times, (std::vector<std::int64_t>{0, 2 * kHour, 3 * kHour}));
     EXPECT_EQ(series.candles[0].close, 1.0);
