@@ -33,7 +33,9 @@ public:
             std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(),
                       children.equity.end(), 0.0);
             // The portfolio had ended the bar already when the ruin closed what was held.
-            for (ChildFill& fill : children.fills) fill.bar = std::min(fill.bar, *report_.ruin_bar);
+            for (ChildFill& fill : children.fills) {
+                if (fill.bar == *report_.ruin_bar + 1) fill.bar = *report_.ruin_bar;
+            }
         }
         report_.carry_coverage = account_.carry_coverage();
         return std::move(report_);

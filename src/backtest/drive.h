@@ -37,8 +37,8 @@ private:
 // Feeds the bar of each symbol to an account, and gives its fills.
 std::vector<Order> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars);
 
-// An order that is submitted on one bar fills on the next at the earliest. An account that ends a bar with nothing left is
-// ruined: what is held is closed, and the strategy trades no more.
+// An order that is submitted on one bar fills on the next at the earliest. An account that ends a bar with
+// nothing left is ruined: what is held is closed, and the strategy trades no more.
 RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account);
 
 }  // namespace torvex

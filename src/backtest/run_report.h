@@ -1,5 +1,5 @@
-// What a run of a strategy leaves behind: plain values that metrics, documents and Python read. Bars are counted from
-// the run's first, which is 0.
+// What a run of a strategy leaves behind: plain values that metrics, documents and Python read. Bars are
+// counted from the run's first, which is 0.
 #pragma once
 
 #include <vector>
@@ -51,8 +51,7 @@ struct RunReport {
     std::optional<std::uint64_t> ruin_bar{};   // the first bar that ended with nothing left
     std::optional<Attribution> attribution{};  // of a portfolio
     std::optional<CarryCoverage> carry_coverage{};
-    std::vector<OpenLeg>
-        open_legs{};  // what the report's first bars may close, though no fill of its own opened it
+    std::vector<OpenLeg> open_legs{};  // which the fills may close, though none of them opened them
 };
 
 }  // namespace torvex

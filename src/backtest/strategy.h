@@ -1,5 +1,5 @@
-// What a run drives. On each bar the loop hands over the fills and refusals of the account, lets the strategy take the bar
-// in, and lets it trade once it is ready.
+// What a run drives. On each bar the loop hands over the fills and refusals of the account, lets the strategy
+// take the bar in, and lets it trade once it is ready.
 #pragma once
 
 #include "backtest/run_report.h"
@@ -19,8 +19,8 @@ public:
     virtual void on_fill(const Order& fill) = 0;
     virtual void on_reject(const Rejection&) {}
 
-    // Resizes what is held on the next trade as if the strategy's own gate had fired, but for some symbols. Null takes
-    // that back.
+    // Resizes what is held on the next trade as if the strategy's own gate had fired, but for some symbols.
+    // Null takes that back.
     virtual void force_rebalance(const std::vector<Symbol>* held_out) = 0;
 
     // What the parts of a composite strategy traded since the last call.

@@ -11,7 +11,7 @@ namespace {
 
 Chain<Snapshot, double> constant(double value) { return Value<Snapshot>(value); }
 
-// A volatility that is zero but for rounding gives no size: dividing by it would ask for 10^15 times the account.
+// A volatility that is zero but for rounding gives no size: it would be 10^15 times the account.
 struct TargetOverVolatility : DivOp {
     MaybeReal push(double target, double volatility) const {
         return volatility < 1e-12 ? MaybeReal() : DivOp::push(target, volatility);

@@ -6,8 +6,8 @@
 
 namespace torvex {
 
-// Loses `risk_frac` of the account when the price moves `atr_multiple` average true ranges against the position:
-// risk_frac * close / (atr_multiple * ATR(period)).
+// Loses `risk_frac` of the account when the price moves against the position by `atr_multiple` average true
+// ranges: risk_frac * close / (atr_multiple * ATR(period)).
 Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint64_t period, double risk_frac,
                                          double atr_multiple);
 

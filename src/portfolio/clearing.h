@@ -1,7 +1,14 @@
-// Where the children of a portfolio meet. Each trades on a ledger of its own. What they ask for on one bar becomes one order
-// for each symbol, and what the account makes of it is shared out among the ledgers, which together always hold what the
-// account does. What the children buy from each other never reaches the account: it changes hands at the next open, free of
+// Where the children of a portfolio meet. Each trades on a ledger of its own. What they ask for on one bar
+// becomes one order for each symbol, and what the account makes of it is shared out among the ledgers, which
+// together always hold what the account does.
+//
+// Say one child wants 3 units more, another 1 more and a third 2 less: the account is asked to buy 2. Once it
+// has, each gets what he wanted at the price of that fill, and the two buyers pay its commission. Where the
+// wishes cancel out, the account hears nothing of them: the units change hands at the next open, free of
 // commission.
+//
+// On each bar the answers of the account come first (on_fill, on_reject), then the bar itself (update). Then
+// the children ask (ask, protect), and their orders and triggers go out (submit_orders, submit_triggers).
 #pragma once
 
 #include "portfolio/flow.h"
@@ -10,16 +17,13 @@
 
 namespace torvex {
 
-// What a child asks for: to hold a size on a side. The last three are reckoned once all have asked.
+// What a child asks for: to hold a size on a side. The last two are reckoned once all have asked.
 struct Request {
     Side side;
     Size size;
     OrderId id;
     double most = std::numeric_limits<double>::infinity();  // of what it holds, after a rebalance
     double target = 0.0;                                    // the signed units that it comes to
-    double money = 0.0;  // what goes into them of the child's own, where it wants a share of that
-
-    void cut_to(double units);
 };
 
 // The prices at which a child wants to be out of a symbol.
@@ -55,8 +59,8 @@ struct Clearing {
     std::vector<SymbolTable<Request>> requests;  // of this bar
     Marks marks;
     OrderId next_id;
-    SymbolTable<Flow> waiting;               // for the account
-    SymbolTable<Flow> crossed;               // for the next open
+    SymbolTable<Flow> waiting;               // for an answer of the account
+    SymbolTable<Flow> crossed;               // for the next open, between the children alone
     Owners stop_owners, take_profit_owners;  // whose triggers rest on the account
     std::vector<ChildRejection> rejections;  // to be handed over
 
@@ -67,6 +71,10 @@ struct Clearing {
     explicit Clearing(std::vector<double> opening_cash);
 
     double equity() const;  // of all children together
+
+    // What a child holds once it has traded with its siblings. They do so at the next open, and so before
+    // anything that fills within the bar, although the price is known only when the bar is taken in.
+    double position(std::size_t row, const Symbol& symbol) const;
 
     // --- what the children ask for on a bar: requests.cpp ---
     Submission ask(std::size_t row, const Symbol& symbol, Side side, Size size);

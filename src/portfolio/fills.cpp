@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <ranges>
+#include <functional>
 
 #include "portfolio/clearing.h"
 
@@ -8,33 +8,41 @@ namespace {
 
 using Legs = std::vector<Flow::Leg>;
 
-bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
-
-// Each one's share of a whole, or nothing where the weights come to nothing.
-std::vector<double> shares_of(std::ranges::input_range auto&& weights) {
-    std::vector<double> shares;
+double sum(const Legs& legs, auto amount) {
     double whole = 0.0;
-    for (const double weight : weights) whole += shares.emplace_back(std::fabs(weight));
-    if (is_flat(whole)) return {};
-    for (double& share : shares) share /= whole;
-    return shares;
+    for (const Flow::Leg& leg : legs) whole += amount(leg);
+    return whole;
+}
+double sum(const Legs& legs) { return sum(legs, std::mem_fn(&Flow::Leg::delta)); }
+
+// What a leg trades on a side.
+auto traded_on(Side side) {
+    return [side](const Flow::Leg& leg) { return std::fmax(toward(side, leg.delta), 0.0); };
 }
 
-// What the children get of an order for which the account has traded so many units. Everyone gets what he asked for. What the
-// account has traded beyond that, or short of it, falls to those who then hold the symbol: who wanted to be out of it is out.
-Legs parts_of(const Clearing& clearing, const Flow& flow, double traded) {
-    const auto held = [&](const Flow::Leg& leg) { return clearing.ledgers[leg.row].position(flow.symbol); };
-    const auto target = [&](const Flow::Leg& leg) { return held(leg) + leg.delta; };
-    std::vector<double> shares = shares_of(flow.legs | std::views::transform(target));
-    if (shares.empty()) shares = shares_of(flow.legs | std::views::transform(&Flow::Leg::delta));
-    if (shares.empty()) return {};
+// Shares units out among the legs by their weights.
+void share_out(Legs& legs, double units, auto weight) {
+    const double whole = sum(legs, weight);
+    if (is_flat(whole)) return;
+    for (Flow::Leg& leg : legs) leg.delta += units * weight(leg) / whole;
+}
 
+// What the children get of an order that the account has filled. Everyone gets what he asked for, but for two
+// things. A share of the account is worth other units at the open than at the close: the difference falls to
+// those who are to hold the symbol. And what the account could not carry is missing from those who trade as it
+// did.
+Legs parts_of(const Clearing& clearing, const Flow& flow, const Order& fill) {
+    const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
+    // What the order came to at the open, before the account cut it.
+    const double due = toward(fill.side, std::fmax(fill.requested_units, fill.units));
     Legs parts = flow.legs;
+    share_out(parts, due - flow.delta,
+              [&](const Flow::Leg& leg) { return std::fabs(held(leg.row) + leg.delta); });
+    share_out(parts, fill.signed_units() - due, traded_on(fill.side));
+    // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < parts.size(); ++i) {
-        const double before = held(flow.legs[i]), wanted = target(flow.legs[i]);
-        double& part = parts[i].delta;
-        part = shares[i] * traded + (part - shares[i] * flow.delta);
-        // Nobody is brought to a side on which he did not want to be.
+        auto& [row, part, id] = parts[i];
+        const double before = held(row), wanted = before + flow.legs[i].delta;
         if (wanted > 0.0) part = std::fmax(part, -std::fmax(before, 0.0));
         if (wanted < 0.0) part = std::fmin(part, std::fmax(-before, 0.0));
     }
@@ -43,11 +51,7 @@ Legs parts_of(const Clearing& clearing, const Flow& flow, double traded) {
 
 // What the children can trade with each other: as much as the side with the smaller demand wants.
 Legs exchanged(const Flow& flow) {
-    double bought = 0.0, sold = 0.0;
-    for (const Flow::Leg& leg : flow.legs) {
-        bought += std::fmax(leg.delta, 0.0);
-        sold += std::fmax(-leg.delta, 0.0);
-    }
+    const double bought = sum(flow.legs, traded_on(Side::buy)), sold = sum(flow.legs, traded_on(Side::sell));
     const double traded = std::fmin(bought, sold);
     Legs parts = flow.legs;
     for (Flow::Leg& part : parts)
@@ -55,24 +59,20 @@ Legs exchanged(const Flow& flow) {
     return parts;
 }
 
-double sum(const Legs& legs) {
-    double units = 0.0;
-    for (const Flow::Leg& leg : legs) units += leg.delta;
-    return units;
-}
-
 // What everyone holds of a symbol.
 Legs holdings(const Clearing& clearing, const Symbol& symbol) {
     Legs held;
-    for (const Ledger& ledger : clearing.ledgers) held.push_back({held.size(), ledger.position(symbol), {}});
+    for (std::size_t row = 0; row < clearing.ledgers.size(); ++row)
+        held.push_back({row, clearing.position(row, symbol), {}});
     return held;
 }
 
-// Closes all ledgers, because the account was closed by somebody else. What the children had asked for before is void.
+// Closes all ledgers, because the account was closed by somebody else. What the children had asked for before
+// is void.
 Legs close_all(Clearing& clearing, const Order& fill) {
+    clearing.crossed.erase(fill.symbol);
     Legs parts = holdings(clearing, fill.symbol);
     for (Flow::Leg& part : parts) part = {part.row, -part.delta, clearing.next_id.take()};
-    clearing.crossed.erase(fill.symbol);
     const Flow* flow = clearing.waiting.find(fill.symbol);
     if (flow && flow->order < fill.id) clearing.waiting.erase(fill.symbol);
     return parts;
@@ -83,12 +83,14 @@ void share_among_holders(Clearing& clearing, const Symbol& symbol, double units,
     Legs held = holdings(clearing, symbol);
     for (const Flow::Leg& part : parts) held[part.row].delta += part.delta;
     const double whole = sum(held);
-    const auto on_side = [&](const Flow::Leg& own) {
-        return is_flat(whole) || own.delta * whole > 0.0 ? own.delta : 0.0;
+    const auto weight = [&](const Flow::Leg& own) {
+        return is_flat(whole) || own.delta * whole > 0.0 ? std::fabs(own.delta) : 0.0;
     };
-    const std::vector<double> shares = shares_of(held | std::views::transform(on_side));
-    for (std::size_t row = 0; row < shares.size(); ++row) {
-        if (shares[row] > 0.0) parts.push_back({row, shares[row] * units, clearing.next_id.take()});
+    const double weights = sum(held, weight);
+    if (is_flat(weights)) return;
+    for (const Flow::Leg& own : held) {
+        if (weight(own) > 0.0)
+            parts.push_back({own.row, units * weight(own) / weights, clearing.next_id.take()});
     }
 }
 
@@ -98,6 +100,7 @@ void book(Clearing& clearing, std::uint64_t row, const Order& fill) {
     const double before = ledger.position(fill.symbol);
     ledger.apply(fill);
     const double after = ledger.position(fill.symbol);
+    if (Flow* flow = clearing.waiting.find(fill.symbol)) flow->trade_beside(row, after - before);
     if (after == 0.0) {
         clearing.triggers[row].erase(fill.symbol);
     } else if (Triggers* own = clearing.triggers[row].find(fill.symbol); own && before * after < 0.0) {
@@ -107,9 +110,8 @@ void book(Clearing& clearing, std::uint64_t row, const Order& fill) {
 
 // Gives the children their parts of a fill. Those who trade the way that the account did pay its commission.
 std::vector<ChildOrder> give(Clearing& clearing, const Legs& parts, const Order& fill) {
-    const auto paying = [&](const Flow::Leg& part) { return std::fmax(toward(fill.side, part.delta), 0.0); };
-    double all_paying = 0.0;
-    for (const Flow::Leg& part : parts) all_paying += paying(part);
+    const auto paying = traded_on(fill.side);
+    const double all_paying = sum(parts, paying);
     std::vector<ChildOrder> given;
     for (const Flow::Leg& part : parts) {
         if (is_flat(part.delta)) continue;
@@ -138,6 +140,11 @@ const std::uint64_t* owner_of(const Clearing& clearing, const Symbol& symbol, Or
 
 }  // namespace
 
+double Clearing::position(std::size_t row, const Symbol& symbol) const {
+    const Flow* exchange = crossed.find(symbol);
+    return ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0.0);
+}
+
 std::vector<ChildOrder> Clearing::update(const Snapshot& bar) {
     std::vector<ChildOrder> given;
     for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
@@ -160,10 +167,11 @@ std::vector<ChildOrder> Clearing::on_fill(const Order& fill) {
     const double traded = fill.signed_units();
     Legs parts;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
-        parts = parts_of(*this, *flow, traded);
+        parts = parts_of(*this, *flow, fill);
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
-        // An order that filled short in the meantime can have left the child with less than its trigger was for.
-        const double held = std::fmax(toward(fill.side, -ledgers[*owner].position(symbol)), 0.0);
+        // An order that filled short in the meantime can have left the child with less than its trigger was
+        // for.
+        const double held = std::fmax(toward(fill.side, -position(*owner, symbol)), 0.0);
         parts.push_back({*owner, toward(fill.side, std::fmin(fill.units, held)), next_id.take()});
     } else if (is_flat(sum(holdings(*this, symbol)) + traded)) {
         parts = close_all(*this, fill);
@@ -182,8 +190,8 @@ void Clearing::on_reject(const Rejection& rejection) {
     }
 }
 
-// Where the account refuses an order, the children still trade with each other as far as they can: an exit must not fail
-// because a sibling can't pay for more.
+// Where the account refuses an order, the children still trade with each other as far as they can: an exit must
+// not fail because a sibling can't pay for more.
 void Clearing::turn_down(const Flow& flow, WalletError error) {
     const Legs parts = exchanged(flow);
     for (std::size_t i = 0; i < parts.size(); ++i) {

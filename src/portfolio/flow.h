@@ -22,12 +22,21 @@ struct Flow {
     std::vector<Leg> legs{};
     double delta = 0.0;              // of all legs together
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
-    bool stands = true;              // until the next bar of its symbol
+    bool stands = true;              // whether no bar of its symbol has come since
 
     double delta_of(std::uint64_t row) const {
         double units = 0.0;
         for (const Leg& leg : legs) units += leg.row == row ? leg.delta : 0.0;
         return units;
+    }
+
+    // A child asks for a position. What it trades beside the order changes how far it is from that.
+    void trade_beside(std::uint64_t row, double units) {
+        for (Leg& leg : legs) {
+            if (leg.row != row) continue;
+            leg.delta -= units;
+            delta -= units;
+        }
     }
 
     static constexpr const char* name = "struct PendingFlow";

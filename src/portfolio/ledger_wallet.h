@@ -1,5 +1,5 @@
-// The account as a child of a portfolio sees it: its own ledger. What it submits reaches the account with the orders of its
-// siblings, and is answered through the portfolio.
+// The account as a child of a portfolio sees it: its own ledger. What it submits reaches the account with the
+// orders of its siblings, and is answered through the portfolio.
 #pragma once
 
 #include "portfolio/clearing.h"

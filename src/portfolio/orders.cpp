@@ -8,8 +8,8 @@ namespace {
 // What all children ask for in one symbol.
 struct Net {
     Flow flow{};
-    double held = 0.0;                 // by the account, in signed units
-    double shares = 0.0, money = 0.0;  // the targets of those who want shares of their accounts
+    double held = 0.0;    // by the account, in signed units
+    double shares = 0.0;  // the targets of those who want shares of their accounts
 
     void add(const Flow::Leg& leg) {
         flow.legs.push_back(leg);
@@ -28,9 +28,7 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
             net.held = account.position(symbol).units;
             net.flow.symbol = symbol;
             net.add({row, delta, request.id});
-            if (!request.size.is_share_of_account()) continue;
-            net.shares += request.target;
-            net.money += request.money;
+            if (request.size.is_share_of_account()) net.shares += request.target;
         }
     }
     for (auto& [symbol, net] : nets) {
@@ -58,19 +56,19 @@ bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable
     return growth > 0.5 * (ceiling * equity - gross);
 }
 
-// A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a child would get
-// on its own. But it also moves what siblings hold who ask for nothing, so beside those an order is for units. Only where money
-// is tight it can't be: units for which it does not quite suffice are refused, again and again.
+// A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a
+// child would get on its own. But it also moves what siblings hold who ask for nothing, so beside those an
+// order is for units. Only where money is tight it can't be: units for which it does not quite suffice are
+// refused, again and again.
 Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
     const Symbol& symbol = net.flow.symbol;
     const double target = net.target();
-    const double beside = is_flat(target - net.shares) ? 0.0 : target - net.shares;
-    const bool has_shares = !is_flat(target) && !is_flat(net.shares) && equity > 0.0;
-    if (!has_shares || (beside != 0.0 && !(is_tight && net.growth() > 0.0))) {
+    const bool are_shares = is_flat(target - net.shares) || (is_tight && net.growth() > 0.0);
+    if (!are_shares || is_flat(target) || is_flat(net.shares) || equity <= 0.0) {
         return account.set_position({symbol, target});
     }
-    const double money = net.money + beside * price / account.deployment();
-    return account.set(symbol, target > 0.0 ? Side::buy : Side::sell, Size::value_fraction(money / equity));
+    const double share = target * price / equity / account.deployment();
+    return account.set(symbol, target > 0.0 ? Side::buy : Side::sell, Size::value_fraction(share));
 }
 
 }  // namespace
@@ -92,6 +90,7 @@ void Clearing::submit_orders(Wallet& account) {
     if (nets.empty()) return;
     for (auto& asked : requests) asked.clear();
 
+    // The account's own is less by carry and interest, of which no child knows.
     const double equity = this->equity();
     const bool is_tight = torvex::is_tight(*this, account, nets, equity);
     std::vector<Net*> queue;  // as they were asked for

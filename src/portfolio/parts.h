@@ -1,4 +1,5 @@
-// The lists that a portfolio is made of. Each saves its items one by one, and loads them only into as many of the same.
+// The lists that a portfolio is made of. Each saves its items one by one, and loads them only into as many of
+// the same.
 #pragma once
 
 #include "backtest/strategy.h"

@@ -1,5 +1,6 @@
-// Several strategies on one account. Each trades a part of the capital as if that were an account of its own (clearing.h). On
-// the bars of a gate the capital goes back to the weights; between them each child keeps what it earns.
+// Several strategies on one account. Each trades a part of the capital as if that were an account of its own
+// (clearing.h). On the bars of a gate the capital goes back to the weights; between them each child keeps what
+// it earns.
 #pragma once
 
 #include "portfolio/clearing.h"

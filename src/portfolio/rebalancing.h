@@ -1,5 +1,5 @@
-// How the capital of a portfolio goes back to the weights of its children: in cash as far as that goes, and then by making
-// positions smaller.
+// How the capital of a portfolio goes back to the weights of its children: in cash as far as that goes, and
+// then by making positions smaller.
 #pragma once
 
 #include <span>
@@ -11,8 +11,8 @@ namespace torvex {
 // Each child's part of a sum of money. Where the weights come to nothing the first child has all of it.
 std::vector<double> split(double money, std::span<const double> weights);
 
-// Moves cash from the ledgers that are worth more than their part to those that are worth less. Gives what each still has
-// too much, for want of cash.
+// Moves cash from the ledgers that are worth more than their part to those that are worth less. Gives what each
+// still has too much, for want of cash.
 std::vector<double> move_cash(std::span<Ledger> ledgers, const Marks& marks, std::span<const double> weights);
 
 struct Holding {

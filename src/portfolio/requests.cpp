@@ -48,8 +48,8 @@ Purse purse_of(const Clearing& clearing, std::size_t row) {
     return purse;
 }
 
-// Leaves of the requests of a child what its ledger can carry, those first that bring cash in. Shares of the account are cut
-// to that, and units refused.
+// Leaves of the requests of a child what its ledger can carry, those first that bring cash in. Shares of the
+// account are cut to that, and units refused.
 void fit(Clearing& clearing, std::size_t row, const Wallet& account) {
     const Ledger& ledger = clearing.ledgers[row];
     SymbolTable<Request>& requests = clearing.requests[row];
@@ -69,18 +69,13 @@ void fit(Clearing& clearing, std::size_t row, const Wallet& account) {
             requests.erase(symbol);
             continue;
         }
-        request.cut_to(target);
+        request.target = target;
         purse.cash -= (target - held) * price;
         purse.gross += (std::fabs(target) - std::fabs(held)) * price;
     }
 }
 
 }  // namespace
-
-void Request::cut_to(double units) {
-    if (target != 0.0) money *= units / target;
-    target = units;
-}
 
 Submission Clearing::reject(std::size_t row, OrderId id, const Symbol& symbol, WalletError error) {
     rejections.push_back({row, {id, symbol, error, OrderKind::market}});
@@ -113,11 +108,8 @@ void Clearing::settle_requests(std::size_t row, const Wallet& account) {
         const double held = ledger.position(symbol), price = price_of(marks, symbol);
         const Means means{ledger.cash, equity, held, account.deployment()};
         request.target = toward(request.side, units_of(request.size, price, means));
-        if (request.size.is_share_of_account()) {
-            request.money = toward(request.side, units_of(request.size, 1.0, {ledger.cash, equity, held}));
-        }
         const bool is_scaled_down = request.target * held > 0.0 && std::fabs(request.target) > request.most;
-        if (is_scaled_down) request.cut_to(std::copysign(request.most, held));
+        if (is_scaled_down) request.target = std::copysign(request.most, held);
     }
     if (ledgers.size() > 1) fit(*this, row, account);  // the account itself fits what an only child asks for
 }

@@ -7,12 +7,8 @@ namespace {
 
 // What a child will hold of a symbol once its orders are filled.
 double expected(const Clearing& clearing, std::size_t row, const Symbol& symbol) {
-    double units = clearing.ledgers[row].position(symbol);
-    for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
-        const Flow* flow = flows->find(symbol);
-        if (flow && flow->stands) units += flow->delta_of(row);
-    }
-    return units;
+    const Flow* flow = clearing.waiting.find(symbol);
+    return clearing.position(row, symbol) + (flow && flow->stands ? flow->delta_of(row) : 0.0);
 }
 
 struct Trigger {

@@ -61,16 +61,17 @@ Snapshot Snapshot::of_atom(Atom atom) {
 const std::vector<Snapshot::Entry>& Snapshot::entries() const { return body_->entries; }
 
 // The entries from the first on that can have the symbol.
-std::span<const Snapshot::Entry> Snapshot::entries_from(const Symbol& symbol) const {
+inline std::span<const Snapshot::Entry> Snapshot::entries_from(const Symbol& symbol) const {
     const std::span<const Entry> entries = body_->entries;
     return entries.size() < kWide ? entries : entries.subspan(body_->first_position(symbol));
 }
 
 const Atom* Snapshot::find(const Selector& selector) const {
-    for (const Entry& entry : selector.symbol ? entries_from(*selector.symbol) : std::span(entries())) {
-        if (selector.matches(entry.symbol, entry.stream)) return &entry.atom;
-    }
-    return nullptr;
+    const std::span<const Entry> entries =
+        selector.symbol ? entries_from(*selector.symbol) : std::span<const Entry>(body_->entries);
+    const auto found = std::ranges::find_if(
+        entries, [&](const Entry& entry) { return selector.matches(entry.symbol, entry.stream); });
+    return found == entries.end() ? nullptr : &found->atom;
 }
 
 const Candle* Snapshot::bar_of(const Symbol& symbol) const {

@@ -1,5 +1,6 @@
-// A strategy that holds the best and the worst of many symbols. On the bars of its gate it scores all of them, selects those
-// to hold, opens what is new and closes what has dropped out; what it holds on the right side already stays as it is.
+// A strategy that holds the best and the worst of many symbols. On the bars of its gate it scores all of them,
+// selects those to hold, opens what is new and closes what has dropped out; what it holds on the right side
+// already stays as it is.
 #pragma once
 
 #include "indicators/every.h"

@@ -1,6 +1,6 @@
-// A strategy's own account of its trading, kept beside the wallet: what its fills have cost, what it holds is worth, and
-// what each trade made. A trade lasts from the fill that opens the first position to the one that closes the last, or that
-// turns one round.
+// A strategy's own account of its trading, kept beside the wallet: what its fills have cost, what it holds is
+// worth, and what each trade made. A trade lasts from the fill that opens the first position to the one that
+// closes the last, or that turns one round.
 #pragma once
 
 #include "snapshot/symbol_bars.h"

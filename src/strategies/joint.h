@@ -1,5 +1,5 @@
-// A state that a strategy changes and that its chains read: the position of a symbol, the book. Copies are the same
-// state, until a run takes its own (runtime/run_cells.h).
+// A state that a strategy changes and that its chains read: the position of a symbol, the book. Copies are the
+// same state, until a run takes its own (runtime/run_cells.h).
 #pragma once
 
 #include <functional>

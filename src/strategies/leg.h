@@ -44,8 +44,8 @@ struct LegRules : Levels {
     Signal enter_short = constant_signal(false), exit_short = constant_signal(false);
     Source sizing = constant_source(1.0);  // the share of the account that an entry is for
 
-    // Entries come before exits, and both before everything else. An entry on the other side turns the position round. On
-    // a bar without a size nothing is done.
+    // Entries come before exits, and both before everything else. An entry on the other side turns the position
+    // round. On a bar without a size nothing is done.
     void trade(Wallet& account, const Symbol& symbol, double held, bool rebalances) const;
 
     static constexpr auto signals() {

@@ -1,5 +1,5 @@
-// The symbols that a strategy has met, each with rules and a position of its own. They are made on the first bar that
-// names the symbol, and stay until a reset.
+// The symbols that a strategy has met, each with rules and a position of its own. They are made on the first
+// bar that names the symbol, and stay until a reset.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// The rules of one symbol, applied to every symbol on its own. All share a book and the gate that resizes what is held.
+// The rules of one symbol, applied to every symbol on its own. All share a book, and the gate that resizes.
 #pragma once
 
 #include "strategies/members.h"

@@ -52,7 +52,7 @@ void Pairs::hold(Wallet& account, int direction, double size, bool is_forced) co
 void Pairs::trade(Wallet& account) {
     const MaybeReal size = sizing->value();
     if (!size) return;
-    // A leg whose sibling was refused or closed still says which spread it belongs to; two on one side belong to both.
+    // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
     const bool has_long = left_position_->is_long() || right_position_->is_short();
     const bool has_short = left_position_->is_short() || right_position_->is_long();
     if ((has_long && is_to_close(1)) || (has_short && is_to_close(-1))) {

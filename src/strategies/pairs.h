@@ -1,5 +1,5 @@
-// A strategy of the spread between two symbols. A long spread is long the left one and short the right one, a short spread
-// the other way round; both legs are for half the size.
+// A strategy of the spread between two symbols. A long spread is long the left one and short the right one, a
+// short spread the other way round; both legs are for half the size.
 #pragma once
 
 #include "strategies/scope.h"

@@ -1,5 +1,5 @@
-// Ready-made strategies of one symbol. They read no other symbol's bars, put the whole account into a position, and their
-// books open at 1. A period of 0 is refused.
+// Ready-made strategies of one symbol. They read no other symbol's bars, put the whole account into a position,
+// and their books open at 1. A period of 0 is refused.
 #pragma once
 
 #include "strategies/single_asset.h"
@@ -8,7 +8,7 @@ namespace torvex {
 
 SingleAsset buy_and_hold(Symbol symbol);
 
-// Long from the bar on which the fast average of the closes rises above the slow one, short from where it falls below.
+// Long from where the fast average of the closes rises above the slow one, short from where it falls below.
 Result<SingleAsset> ma_crossover(Symbol symbol, std::uint64_t fast, std::uint64_t slow);
 
 // Long from where the RSI falls below one level until it rises above the other.

@@ -12,7 +12,7 @@ public:
     // What the account opens with, and the strategy's book should.
     static constexpr double opening_equity = 1000.0;
 
-    // Bars without a symbol are taken for those of `symbol`. The run shares nothing with the strategy it is given.
+    // Bars without a symbol are taken for those of `symbol`. The run shares nothing with the given strategy.
     ShadowRun(const Strategy& strategy, Symbol symbol);
     ShadowRun(const ShadowRun& other);
     ShadowRun(ShadowRun&&) = default;

@@ -1,7 +1,7 @@
 // How a strategy has done over the last `period` bars, as a value that other rules can read.
 //
-// The figures are annualised by the number of bars in a year, and the risk-free rate is a year's. Where the returns do not
-// spread, or the equity has not fallen, a ratio to that has no value.
+// The figures are annualised by the number of bars in a year, and the risk-free rate is a year's. Where the
+// returns do not spread, or the equity has not fallen, a ratio to that has no value.
 #pragma once
 
 #include "strategies/shadow_run.h"

@@ -24,7 +24,9 @@ std::vector<std::int64_t>& no_keys();
 template <std::ranges::input_range Values>
 double marked_sum(double start, Values&& values) {
     std::vector<std::int64_t>& keys = no_keys();
-    for (const double value : values) keys.push_back(sort_key(std::bit_cast<std::int64_t>(value)));
+    for (const double value : values) {
+        if (value != 0.0) keys.push_back(sort_key(std::bit_cast<std::int64_t>(value)));
+    }
     return sum_sorted(start, keys);
 }
 

@@ -1,4 +1,5 @@
-// The rules that every account trades by: what counts as nothing, what a size stands for, and what an account can carry.
+// The rules that every account trades by: what counts as nothing, what a size stands for, and what an account
+// can carry.
 #pragma once
 
 #include "wallet/order.h"
@@ -8,6 +9,8 @@ namespace torvex {
 inline constexpr double kFlat = 1e-8;  // a position this close to zero is none
 
 inline bool is_flat(double units) { return std::fabs(units) <= kFlat; }
+
+inline bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
 
 // How far an excess over an amount of money may go before it counts.
 inline double tolerance(double amount) { return std::fmax(std::fabs(amount), 1.0) * 1e-8; }
@@ -20,19 +23,20 @@ struct Means {
     double deployment = 1.0;  // multiplies shares of the account
 };
 
-// The units that a size stands for at a price. Never negative: an account that has lost everything has nothing to
-// share out.
+// The units that a size stands for at a price. Never negative: an account that has lost everything has nothing
+// to share out.
 double units_of(const Size& size, double price, const Means& means);
 
-// When an order fills among others: what brings cash in goes before what spends it, and otherwise the older order.
+// When an order fills among others: what brings cash in goes before what spends it, and otherwise the older
+// order.
 struct Turn {
     bool buys;
     OrderId id;
     auto operator<=>(const Turn&) const = default;
 };
 
-// How much exposure an account may carry, as a multiple of its equity. One that may not carry more than it owns can't
-// borrow: its cash must cover what it buys.
+// How much exposure an account may carry, as a multiple of its equity. One that may not carry more than it owns
+// can't borrow: its cash must cover what it buys.
 struct Ceiling {
     double multiple;
 

@@ -1,5 +1,5 @@
-// Something for each of some symbols. Found by hash, and always walked in the order of the symbols' texts, so that
-// a table which was saved and loaded is walked like the one it came from.
+// Something for each of some symbols. Found by hash, and always walked in the order of the symbols' texts, so
+// that a table which was saved and loaded is walked like the one it came from.
 #pragma once
 
 #include <map>

@@ -1,14 +1,14 @@
 // What every account offers to those who trade on it. So far the paper wallet is the only one.
 //
-// A submission answers at once and never fills inside the call. Its fills come later, from advance, the settling
-// operations or poll_fills, and carry the id that the submission answered with. A refusal changes neither
-// positions nor cash; it is answered where the caller can see it and is listed by take_rejections.
+// A submission answers at once and never fills inside the call. Its fills come later, from advance, the
+// settling operations or poll_fills, and carry the id that the submission answered with. A refusal changes
+// neither positions nor cash; it is answered where the caller can see it and is listed by take_rejections.
 //
-// A symbol has at most one queued market order, one stop, one take-profit and one resting limit. A new submission
-// of the same kind replaces the earlier one.
+// A symbol has at most one queued market order, one stop, one take-profit and one resting limit. A new
+// submission of the same kind replaces the earlier one.
 //
-// On each bar a run calls observe for every symbol, advance, take_rejections, lets the strategy submit, and calls
-// take_rejections again. A run owns its wallet, which does no locking.
+// On each bar a run calls observe for every symbol, advance, take_rejections, lets the strategy submit, and
+// calls take_rejections again. A run owns its wallet, which does no locking.
 #pragma once
 
 #include <span>

@@ -264,6 +264,13 @@ def test_numbers_in_every_form(values):
     assert list(identity().feed(values)) == [1, -1, 2.5]
 
 
+def test_missing_numbers():
+    """They are NaN, also in the types of pandas that know them."""
+    for dtype in "float64", "Float64", "Int64":
+        fed = identity().feed(pandas.Series([1, None, 3], dtype=dtype))
+        assert fed.isna().tolist() == [False, True, False] and fed[2] == 3
+
+
 def test_absent_prices():
     """They stay between those that are there, or every later fill would lie outside its bar."""
 

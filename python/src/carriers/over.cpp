@@ -18,8 +18,13 @@ Chain<In, bool> operand_under(AnySignal signal) {
 
 // Only bars give candles, and only atoms and snapshots give atoms.
 template <class In, class T>
-constexpr bool has_chains_of = !(std::is_same_v<T, Candle> && std::is_same_v<In, double>)&&!(
-    std::is_same_v<T, Atom> && (std::is_same_v<In, double> || std::is_same_v<In, Candle>));
+constexpr bool has_chains_of = true;
+template <>
+constexpr bool has_chains_of<double, Candle> = false;
+template <>
+constexpr bool has_chains_of<double, Atom> = false;
+template <>
+constexpr bool has_chains_of<Candle, Atom> = false;
 
 }  // namespace
 

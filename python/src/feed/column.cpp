@@ -46,6 +46,20 @@ std::optional<Buffer> float_buffer_of(PyObject* object, const char* method) {
     return float_buffer(converted.get());
 }
 
+// The same for a series of pandas in a type that knows missing numbers. Its to_numpy gives Python objects, but it can
+// turn itself into float64, where they are NaN.
+std::optional<Buffer> float_buffer_of_nullable(PyObject* series) {
+    try {
+        attribute(attribute(series, "dtype").get(), "na_value");  // numpy's types have none
+        if (!is_numeric(series)) return std::nullopt;
+        const Ref plain = call(attribute(series, "astype").get(), to_python("float64"));
+        return float_buffer_of(plain.get(), "to_numpy");
+    } catch (const PythonError&) {
+        discard_exception();
+        return std::nullopt;
+    }
+}
+
 [[noreturn]] void raise_not_numbers(std::string_view name) {
     raise(PyExc_TypeError,
           fill("'{}' must be a 1-D sequence of numbers (list, NumPy array, or pandas Series)", name));
@@ -67,6 +81,7 @@ std::vector<double> read_numbers(PyObject* values, std::string_view name) {
 
 Column Column::of(PyObject* values, std::string_view name) {
     std::optional<Buffer> buffer = float_buffer(values);
+    if (!buffer) buffer = float_buffer_of_nullable(values);
     if (!buffer) buffer = float_buffer_of(values, "to_numpy");
     if (!buffer) buffer = float_buffer_of(values, "__array__");
     if (!buffer) return Column(read_numbers(values, name));

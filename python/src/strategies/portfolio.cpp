@@ -122,7 +122,8 @@ const ClassRow& class_row<PortfolioBuilder>() {
             "Each strategy trades its part of the capital as if that were an account of its own. What they want of one symbol\n"
             "goes to the account as one order, and what one of them sells while another buys changes hands between them, at\n"
             "the next open and free of commission. Of their stops on a symbol, and likewise of their take-profits, the one\n"
-            "that the price reaches first rests on the account.\n\n"
+            "that the price reaches first rests on the account. A position that others outweigh on the other side has\n"
+            "neither meanwhile.\n\n"
             "A portfolio never changes: each method gives a new one, and every run begins anew.",
         .constructor = constructor<"", make>(),
         .methods =

@@ -23,7 +23,8 @@ private:
 const std::string what_a_run_leaves =
     "\n\nWhat the wallet holds already is left alone, and the run trades with the rest of its equity. What the\n"
     "strategy holds at the end stays open, so another run wants a new wallet, or its `reset()`. An entry, an exit\n"
-    "or a stop of the strategy removes the stop and the take-profit that you have set on its symbol.";
+    "or a stop of the strategy removes the stop and the take-profit that you have set on its symbol, and an order that has\n"
+    "met no bar yet.";
 
 Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build) {
     if (!is_instance<PaperWallet>(wallet)) {

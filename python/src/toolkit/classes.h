@@ -189,8 +189,8 @@ PyObject* call_comparison(PyObject* self, PyObject* other, int operation) {
     }
     const Shared<Value> left(self), right(other);
     const auto order = std::invoke(key, *left) <=> std::invoke(key, *right);
-    const bool holds[] = {order<0, order <= 0, order == 0, order != 0, order> 0,
-                          order >= 0};  // from Py_LT to Py_GE
+    // From Py_LT to Py_GE.
+    const bool holds[] = {(order < 0), (order <= 0), (order == 0), (order != 0), (order > 0), (order >= 0)};
     return to_python(holds[operation]).release();
 }
 

@@ -54,8 +54,8 @@ private:
     }
     Sample front() const { return place_ == 0 ? ends_[0] : better(ends_[place_], beginning_); }
 
-    Room<Sample>
-        ends_;  // before `place_` the samples of the current block, from there on the ends of the last one
+    // Before `place_` the samples of the current block, from there on the ends of the last one.
+    Room<Sample> ends_;
     std::uint64_t period_, place_ = 0, count_ = 0;
     Sample beginning_;
 };

@@ -17,23 +17,14 @@ public:
     // Where nothing matches it takes the only atom with a candle, unless that one has another symbol than the selector.
     static Pick matching_or_sole(Selector selector) { return Pick(std::move(selector), true); }
 
-    const Atom* update(const Snapshot& snapshot) override {
-        last_ = nullptr;  // a bar that stops the run leaves no atom of an earlier one behind
-        return last_ = picked(snapshot);
-    }
-    Slice<Atom> update_slice(std::span<const Snapshot> snapshots, const Atom** room) override {
-        const Atom** output = room;
-        for (const Snapshot& snapshot : snapshots)
-            *output++ = update(snapshot);  // which is cheaper than a virtual call for each
-        return {room, snapshots.size()};
-    }
+    const Atom* update(const Snapshot& snapshot) override;
+    Slice<Atom> update_slice(std::span<const Snapshot> snapshots, const Atom** room) override;
     const Atom* value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = nullptr; }
 
 private:
     Pick(Selector selector, bool sole_fallback);
-    const Atom* picked(const Snapshot& snapshot) const;
 
     Selector selector_;
     bool sole_fallback_;

@@ -23,7 +23,7 @@ struct NoCarry {
     double carry(const CarryInputs&) const { return 0.0; }
 };
 
-// The funding rate of a perpetual swap, sampled from the data: where it is positive, longs pay and shorts receive.
+// The funding rate of a perpetual swap, sampled from the data: where it is positive, longs pay shorts.
 struct FundingRate {
     std::optional<std::string> column;  // funding_rate unless given
 

@@ -40,7 +40,7 @@ OtherPositions Account::other_positions(const Symbol& symbol, Mark mark) const {
     return {marked_sum(0.0, values), marked_sum(0.0, values | std::views::transform(magnitude))};
 }
 
-std::vector<Symbol> Account::closing_order() const {
+std::vector<Symbol> Account::closing_order(const SymbolTable<double>& open) const {
     struct Held {
         bool is_short;
         std::uint64_t price;  // the bits of a positive real sort as the real does
@@ -48,7 +48,7 @@ std::vector<Symbol> Account::closing_order() const {
         auto operator<=>(const Held&) const = default;
     };
     std::vector<Held> held;
-    for (const auto& [symbol, units] : positions) {
+    for (const auto& [symbol, units] : open) {
         if (is_flat(units)) continue;
         held.push_back({units < 0.0, std::bit_cast<std::uint64_t>(price(symbol)), symbol});
     }

@@ -33,8 +33,8 @@ enum class Mark {
     open,  // of the bar being fed; the last close of a symbol without one
 };
 
-// The value of all positions but one. A gap in the data must not lift the limits on the others: a long that has no
-// price at the moment counts for nothing, and with such a short both sums are NaN, beside which nothing grows.
+// The value of all positions but one. A gap in the data must not lift the limits on the others: a long that has
+// no price at the moment counts for nothing, and such a short makes both sums NaN, beside which nothing grows.
 struct OtherPositions {
     double value = 0.0;
     double gross = 0.0;
@@ -59,9 +59,21 @@ struct Account {
     double equity_at(const Symbol& symbol, double at) const;  // with the symbol valued at a price of its own
     OtherPositions other_positions(const Symbol& symbol, Mark mark) const;
 
-    // What is held, in the order in which it is to be closed: longs before shorts, whose buying back they pay for,
-    // and the lowest price first.
-    std::vector<Symbol> closing_order() const;
+    // Positions in the order in which they are to be closed: longs before shorts, whose buying back they pay
+    // for, and the lowest price first.
+    std::vector<Symbol> closing_order(const SymbolTable<double>& open) const;
+
+    // Shows action(symbol, order) every order that works, whatever its type.
+    void each_order(auto action) {
+        for (auto& [symbol, pending] : this->pending) {
+            std::visit([&](auto& order) { action(symbol, order); }, pending);
+        }
+        for (auto& [symbol, order] : limits) action(symbol, order);
+        for (auto& [symbol, legs] : protective) {
+            if (legs.stop) action(symbol, *legs.stop);
+            if (legs.take_profit) action(symbol, *legs.take_profit);
+        }
+    }
 
     bool is_untouched() const;  // nothing held, and no order working
     void drop_all_orders();

@@ -21,12 +21,14 @@ void sort_by_turn(std::vector<Due>& queue) {
 void fill_market_orders(Desk& desk, std::span<const Fed> fed, std::vector<Order>& filled) {
     Account& account = desk.account;
     if (account.pending.empty()) return;
-    const double equity = account.equity(Mark::open);
+    const auto open_of = [&](const Symbol& symbol) { return account.price(symbol, Mark::open); };
+    const double whole = account.equity(Mark::open);
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
         const std::optional<Pending> order = account.pending.take(*symbol);
         if (!order) continue;
-        const double open = quote->bar.open, target = desk.target_of(*order, *symbol, open, equity);
+        const double open = quote->bar.open, equity = desk.equity_for(order->id(), whole, open_of);
+        const double target = desk.target_of(*order, *symbol, open, equity);
         const auto* sized = std::get_if<SizedOrder>(&*order);
         const double beside = desk.beside(*symbol, order->id(), order->holdings());
         queue.push_back({!(target <= account.position(*symbol)),
@@ -42,25 +44,24 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, std::vector<Order>
 void fill_protective_legs(Desk& desk, std::span<const Fed> fed, std::vector<Order>& filled) {
     Account& account = desk.account;
     if (account.protective.empty()) return;
+    const auto close_of = [&](const Symbol& symbol) { return account.price(symbol); };
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
         const Protective* legs = account.protective.find(*symbol);
         if (!legs) continue;
-        const double position = account.position(*symbol);
-        const auto guarded_by = [&](const std::optional<Leg>& leg) {
-            return leg ? position - desk.beside(*symbol, leg->id, leg->holdings) : 0.0;
-        };
-        const auto fired = legs->fired(quote->bar, guarded_by(legs->stop), guarded_by(legs->take_profit));
+        const auto fired = legs->fired(quote->bar, desk.guarded(*symbol));
         if (!fired) continue;
+        const double beside = account.position(*symbol) - fired->position;
         queue.push_back({fired->position < 0.0,
-                         {*symbol, fired->kind, fired->leg.id, fired->price, 0.0, position - fired->position},
+                         {*symbol, fired->kind, fired->leg.id, fired->price, 0.0, beside},
                          fired->leg.size});
     }
     sort_by_turn(queue);
     for (Due& due : queue) {
         Execution& order = due.order;
         const double guarded = account.position(order.symbol) - order.beside;
-        const double units = desk.units_of(due.size, order.symbol, order.beside, order.price, account.equity());
+        const double equity = desk.equity_for(order.id, account.equity(), close_of);
+        const double units = desk.units_of(due.size, order.symbol, order.beside, order.price, equity);
         // A leg takes off what it guards at most.
         const double left = guarded - std::copysign(std::fmin(units, std::fabs(guarded)), guarded);
         order.target = order.beside + left;
@@ -88,7 +89,11 @@ void fill_limits(Desk& desk, std::span<const Fed> fed, std::vector<Order>& fille
         const Symbol& symbol = due.order.symbol;
         const double price = due.order.price;
         const double beside = due.order.beside;
-        const double units = desk.units_of(due.size, symbol, beside, price, account.equity_at(symbol, price));
+        const auto price_of = [&](const Symbol& other) {
+            return other == symbol ? price : account.price(other);
+        };
+        const double equity = desk.equity_for(due.order.id, account.equity_at(symbol, price), price_of);
+        const double units = desk.units_of(due.size, symbol, beside, price, equity);
         due.order.target = beside + toward(due.side, units);
         execute(desk, due.order, Mark::close, due.size.is_share_of_account(), filled);
     }
@@ -127,7 +132,7 @@ void split_liquidation(Desk& desk, std::vector<Order>& filled) {
 
 void liquidate(Desk& desk, std::vector<Order>& filled) {
     Account& account = desk.account;
-    for (const Symbol& symbol : account.closing_order()) {
+    for (const Symbol& symbol : account.closing_order(account.positions)) {
         if (!account.bars.find(symbol)) continue;
         const OrderId id = account.next_id.take();
         const std::size_t before = filled.size();

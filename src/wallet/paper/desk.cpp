@@ -13,9 +13,28 @@ const TradingCosts& Desk::costs_of(const Symbol& symbol) const {
     return own ? *own : free;
 }
 
+double Desk::own(const Symbol& symbol) const {
+    return account.position(symbol) - (aside ? aside->units(symbol) : 0.0);
+}
+
+SymbolTable<double> Desk::own_positions() const {
+    SymbolTable<double> own = account.positions;
+    if (aside) {
+        for (const auto& [symbol, held] : aside->holdings) own[symbol] -= held;
+    }
+    return own;
+}
+
 double Desk::beside(const Symbol& symbol, OrderId id, std::optional<double> holdings) const {
-    if (is_aside(id)) return account.position(symbol) - aside->units(symbol);
-    return holdings.value_or(0.0);
+    return holdings.value_or(0.0) + (is_aside(id) ? own(symbol) : 0.0);
+}
+
+Protective::Guarded Desk::guarded(const Symbol& symbol) const {
+    const Protective* legs = account.protective.find(symbol);
+    const auto by = [&](const std::optional<Leg>& leg) {
+        return leg ? account.position(symbol) - beside(symbol, leg->id, leg->holdings) : 0.0;
+    };
+    return legs ? Protective::Guarded{by(legs->stop), by(legs->take_profit)} : Protective::Guarded();
 }
 
 void Desk::put_aside(const Order& fill) {
@@ -24,17 +43,21 @@ void Desk::put_aside(const Order& fill) {
     is_flat(held) ? aside->holdings.erase(fill.symbol) : void(aside->holdings[fill.symbol] = held);
 
     // The run's orders of the symbol stand beside other holdings now.
-    const auto update = [&](auto& order) {
-        if (is_aside(order.id)) return;
-        if constexpr (requires { order.units; }) order.units += held - order.holdings.value_or(0.0);
-        order.holdings = held;
-    };
-    if (Pending* order = account.pending.find(fill.symbol)) std::visit(update, *order);
-    if (RestingLimit* order = account.limits.find(fill.symbol)) update(*order);
-    if (Protective* legs = account.protective.find(fill.symbol)) {
-        if (legs->stop) update(*legs->stop);
-        if (legs->take_profit) update(*legs->take_profit);
-    }
+    account.each_order([&](const Symbol& symbol, auto& order) {
+        if (symbol == fill.symbol && !is_aside(order.id)) order.holdings = held;
+    });
+}
+
+void Desk::end_run() {
+    if (!aside) return;
+    const double whole = account.equity(), share = is_flat(whole) ? 1.0 : equity() / whole;
+    account.each_order([&](const Symbol&, auto& order) {
+        if constexpr (requires { order.size; }) {
+            if (order.size.kind == Size::Kind::value_fraction && !is_aside(order.id))
+                order.size.number *= share;
+        }
+    });
+    aside.reset();
 }
 
 void Desk::drop_orders_of(const Symbol& symbol) {
@@ -60,10 +83,8 @@ void Desk::drop_all_orders() {
 }
 
 double Desk::equity() const {
-    const double whole = account.equity();
-    if (!aside) return whole;
-    const auto value = [&](const auto& held) { return held.second * account.price(held.first); };
-    return whole - marked_sum(0.0, aside->holdings | std::views::transform(value)) - aside->cash;
+    const auto close_of = [&](const Symbol& symbol) { return account.price(symbol); };
+    return equity_for(account.next_id, account.equity(), close_of);
 }
 
 double Desk::units_of(const Size& size, const Symbol& symbol, double beside, double price,
@@ -74,9 +95,7 @@ double Desk::units_of(const Size& size, const Symbol& symbol, double beside, dou
 
 double Desk::target_of(const Pending& order, const Symbol& symbol, double price, double equity) const {
     const double beside = this->beside(symbol, order.id(), order.holdings());
-    if (const auto* target = std::get_if<TargetOrder>(&order)) {
-        return is_aside(target->id) ? beside + target->units : target->units;
-    }
+    if (const auto* target = std::get_if<TargetOrder>(&order)) return beside + target->units;
     const auto& sized = std::get<SizedOrder>(order);
     return beside + toward(sized.side, units_of(sized.size, symbol, beside, price, equity));
 }

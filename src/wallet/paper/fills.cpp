@@ -5,8 +5,6 @@
 namespace torvex {
 namespace {
 
-bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
-
 // What the market asks for a trade.
 struct Deal {
     double price;
@@ -56,24 +54,19 @@ std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order
     return std::nullopt;
 }
 
-void move_position(Desk& desk, const Execution& order, double position, double traded) {
+void book(Desk& desk, const Execution& order, const Order& fill) {
     Account& account = desk.account;
-    const double moved = position + traded;
-    if (is_flat(moved)) {
-        account.positions.erase(order.symbol);
-        account.protective.erase(order.symbol);
-        return;
-    }
-    account.positions[order.symbol] = moved;
-    Protective* legs = account.protective.find(order.symbol);
-    if (!legs || desk.is_aside(order.id)) return;  // during a run the legs guard what is the run's
-    const double own_before = position - order.beside, own = moved - order.beside;
-    if (is_flat(own)) {
-        account.protective.erase(order.symbol);
-    } else if (!is_flat(own_before) && own_before * own < 0.0) {
-        legs->keep_for_new_side(own > 0.0, order.id, account.bars.find(order.symbol)->close_before);
-        if (legs->is_empty()) account.protective.erase(order.symbol);
-    }
+    const Protective::Guarded before = desk.guarded(fill.symbol);
+    // What lies beside an order that closes its part stays as it was to the last bit.
+    const bool closes = order.target == order.beside;
+    const double held = closes ? order.beside : account.position(fill.symbol) + fill.signed_units();
+    is_flat(held) ? account.positions.erase(fill.symbol) : void(account.positions[fill.symbol] = held);
+    if (desk.is_aside(fill.id)) desk.put_aside(fill);
+
+    Protective* legs = account.protective.find(fill.symbol);
+    if (!legs) return;
+    legs->keep_after(fill.id, before, desk.guarded(fill.symbol), account.bars.find(fill.symbol)->close_before);
+    if (legs->is_empty()) account.protective.erase(fill.symbol);
 }
 
 struct Fitted {
@@ -156,14 +149,13 @@ std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution o
     if (const auto error = unaffordable(desk, order, position, deal, rest)) return std::unexpected(*error);
 
     desk.account.funds -= traded * deal.price + deal.commission;
-    move_position(desk, order, position, traded);
     const double units = std::fabs(traded);
     const Order filled{order.symbol,    traded > 0.0 ? Side::buy : Side::sell,
                        units,           deal.price,
                        order.kind,      order.id,
                        deal.commission, std::fmax(std::fabs(requested - position), units)};
+    book(desk, order, filled);
     desk.log.add(filled);
-    if (desk.is_aside(filled.id)) desk.put_aside(filled);
     return filled;
 }
 

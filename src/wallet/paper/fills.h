@@ -1,5 +1,5 @@
-// The one way in which a paper account trades. Every fill goes through here: priced with the symbol's costs, tested
-// against the cash and the exposure that the account allows, and booked whole or not at all.
+// The one way in which a paper account trades. Every fill goes through here: priced with the symbol's costs,
+// tested against the cash and the exposure that the account allows, and booked whole or not at all.
 #pragma once
 
 #include "wallet/paper/desk.h"
@@ -24,8 +24,8 @@ OtherPositions rest_beside(const Account& account, const Execution& order, Mark 
 std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution order,
                                                          const OtherPositions& rest, double requested);
 
-// Fills an order with the rest of the book valued at the mark, and logs why where it can't. A fitted order shrinks
-// to what the account can carry instead of being refused.
+// Fills an order with the rest of the book valued at the mark, and logs why where it can't. A fitted order
+// shrinks to what the account can carry instead of being refused.
 void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled);
 
 }  // namespace torvex

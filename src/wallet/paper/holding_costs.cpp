@@ -24,8 +24,9 @@ void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed) {
     Account& account = desk.account;
     const std::optional<double> year_fraction = elapsed(desk, bar_time_);
     double charge = 0.0;
-    if (!account.positions.empty()) {
-        for (const Fed& symbol : fed) charge += carry(desk, symbol, year_fraction);
+    if (!account.positions.empty() || desk.aside) {
+        const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, year_fraction); };
+        charge = marked_sum(0.0, fed | std::views::transform(carry_of));
     }
     if (year_fraction && account.funds < 0.0) {
         charge += *year_fraction * desk.settings.margin_rate * -account.funds;
@@ -36,9 +37,9 @@ void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed) {
     bar_time_.reset();
 }
 
-double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction) {
-    const double units = desk.account.position(*fed.symbol);
-    if (is_flat(units)) return 0.0;
+double HoldingCosts::carry(Desk& desk, const Fed& fed, std::optional<double> year_fraction) {
+    const double held = desk.account.position(*fed.symbol), own = desk.own(*fed.symbol);
+    if (is_flat(held) && is_flat(own)) return 0.0;
     const CarryModel& model = desk.costs_of(*fed.symbol).carry;
     std::optional<double> rate;
     if (model.column()) {
@@ -47,8 +48,13 @@ double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<doubl
         ++coverage_.wanted;
         coverage_.seen += rate.has_value();
     }
-    const double charge = model.carry({year_fraction, rate, units, fed.quote->bar.open});
-    return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good
+    const auto charge_for = [&](double units) {
+        const double charge = model.carry({year_fraction, rate, units, fed.quote->bar.open});
+        return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good
+    };
+    const double charge = charge_for(held);
+    if (desk.aside) desk.aside->cash -= charge - charge_for(own);  // a run pays for what is its own
+    return charge;
 }
 
 }  // namespace torvex

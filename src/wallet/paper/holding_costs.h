@@ -18,7 +18,7 @@ public:
     CarryCoverage coverage() const { return coverage_; }
 
 private:
-    double carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction);
+    double carry(Desk& desk, const Fed& fed, std::optional<double> year_fraction);
 
     struct Sample {
         double rate;

@@ -23,16 +23,14 @@ std::optional<double> PaperWallet::price(const Symbol& symbol) const {
     return quote ? std::optional(quote->bar.close) : std::nullopt;
 }
 
-Units PaperWallet::position(const Symbol& symbol) const {
-    const double held = desk_.account.position(symbol);
-    return {symbol, desk_.aside ? held - desk_.aside->units(symbol) : held};
-}
-
 std::vector<Units> PaperWallet::positions() const {
     std::vector<Units> positions;
-    for (const auto& [symbol, held] : desk_.account.positions) {
-        if (const Units own = position(symbol); !is_flat(own.units)) positions.push_back(own);
-    }
+    const auto list = [&](const SymbolTable<double>& held) {
+        for (const auto& [symbol, units] : held) {
+            if (!is_flat(units)) positions.push_back({symbol, units});
+        }
+    };
+    desk_.aside ? list(desk_.own_positions()) : list(desk_.account.positions);
     return positions;
 }
 

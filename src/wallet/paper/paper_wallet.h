@@ -3,8 +3,8 @@
 //
 // Market orders fill at the open of the symbol's next bar, stops, take-profits and limits inside the bar that
 // reaches their level, and whatever is settled at once at the last close. Spread (not on limits) and slippage
-// then move the price against the trader, and commission comes on top. The orders of one bar share its cash: those
-// that bring some in come before those that spend it, whatever order the symbols arrive in.
+// then move the price against the trader, and commission comes on top. The orders of one bar share its cash:
+// those that bring some in come before those that spend it, whatever order the symbols arrive in.
 #pragma once
 
 #include "wallet/paper/desk.h"
@@ -20,7 +20,7 @@ public:
 
     // --- the account ---
     double funds() const override { return desk_.account.funds; }
-    Units position(const Symbol& symbol) const override;
+    Units position(const Symbol& symbol) const override { return {symbol, desk_.own(symbol)}; }
     std::optional<double> price(const Symbol& symbol) const override;
     double equity() const override { return desk_.equity(); }
     std::vector<Units> positions() const override;  // in the order of the symbols' texts
@@ -53,12 +53,12 @@ public:
     std::vector<Order> settle_pending() override;
 
     // --- runs ---
-    // From here to the end of a run the wallet speaks of the run's part of the account alone. What the account holds
-    // already stays as it is, beside the run: it counts in no position, equity or target, and no order of the run
-    // trades it. Cash and exposure are those of the whole account. Orders that were submitted before go on with the
-    // user's holdings, and reach neither the run's fills nor its refusals.
+    // From here to the end of a run the wallet speaks of the run's part of the account alone. What the account
+    // holds already stays as it is, beside the run: it counts in no position, equity or target, and no order of
+    // the run trades it. Cash and exposure are those of the whole account. Orders that were submitted before go
+    // on with the user's holdings, and reach neither the run's fills nor its refusals.
     void begin_run();
-    void end_run() { desk_.aside.reset(); }
+    void end_run() { desk_.end_run(); }
 
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
@@ -76,7 +76,6 @@ public:
 
 private:
     std::optional<double> holdings(const Symbol& symbol) const;
-    Size share_of_whole(Size size) const;
     Submission refuse_order(OrderId id, const Symbol& symbol, WalletError error);
     Submission set_leg(const Symbol& symbol, std::optional<Leg> Protective::*leg, double trigger, Size size);
     void store(std::span<const SymbolBar> bars);

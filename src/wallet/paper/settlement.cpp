@@ -29,7 +29,7 @@ std::vector<Order> PaperWallet::settle_pending() {
         Units target;
     };
     // Every target is fixed before the first fill.
-    const double equity = desk_.account.equity();
+    const double equity = desk_.equity();
     std::vector<Settled> queue;
     for (const auto& [symbol, order] : desk_.account.pending) {
         if (desk_.is_aside(order.id())) continue;
@@ -50,8 +50,7 @@ std::vector<Order> PaperWallet::settle_pending() {
 
 std::vector<Order> PaperWallet::flatten() {
     std::vector<Order> filled;
-    for (const Symbol& symbol : desk_.account.closing_order()) {
-        if (is_flat(position(symbol).units)) continue;
+    for (const Symbol& symbol : desk_.account.closing_order(desk_.own_positions())) {
         std::ranges::copy(settle_position(symbol, 0.0), std::back_inserter(filled));
     }
     desk_.drop_all_orders();

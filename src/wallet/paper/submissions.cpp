@@ -33,14 +33,6 @@ std::optional<double> PaperWallet::holdings(const Symbol& symbol) const {
     return held == 0.0 ? std::nullopt : std::optional(held);
 }
 
-// A run's share of its part of the account, as a share of the whole.
-Size PaperWallet::share_of_whole(Size size) const {
-    if (!desk_.aside || size.kind != Size::Kind::value_fraction) return size;
-    const double whole = desk_.account.equity();
-    if (!is_flat(whole)) size.number *= desk_.equity() / whole;
-    return size;
-}
-
 Submission PaperWallet::refuse_order(OrderId id, const Symbol& symbol, WalletError error) {
     desk_.log.add(Rejection{id, symbol, error, OrderKind::market});
     return std::unexpected(error);
@@ -52,11 +44,9 @@ Submission PaperWallet::set_position(const Units& target) {
     if (const auto error = unpriced(desk_.account, target.symbol))
         return refuse_order(id, target.symbol, *error);
     const std::optional<double> holdings = this->holdings(target.symbol);
-    const double units = target.units + holdings.value_or(0.0);
-    if (const auto error = insolvent(desk_, {target.symbol, units})) {
-        return refuse_order(id, target.symbol, *error);
-    }
-    desk_.account.pending[target.symbol] = TargetOrder{units, id, holdings};
+    const Units whole{target.symbol, holdings.value_or(0.0) + target.units};
+    if (const auto error = insolvent(desk_, whole)) return refuse_order(id, target.symbol, *error);
+    desk_.account.pending[target.symbol] = TargetOrder{target.units, id, holdings};
     return id;
 }
 
@@ -69,7 +59,7 @@ Submission PaperWallet::set(const Symbol& symbol, Side side, Size size) {
         const Units target{symbol, holdings.value_or(0.0) + toward(side, std::fabs(size.number))};
         if (const auto error = insolvent(desk_, target)) return refuse_order(id, symbol, *error);
     }
-    desk_.account.pending[symbol] = SizedOrder{side, share_of_whole(size), id, holdings};
+    desk_.account.pending[symbol] = SizedOrder{side, size, id, holdings};
     return id;
 }
 
@@ -85,7 +75,7 @@ Submission PaperWallet::set_leg(const Symbol& symbol, std::optional<Leg> Protect
     if (!std::isfinite(trigger) || !std::isfinite(size.number)) {
         return refuse_order(id, symbol, WalletError::non_finite_quantity);
     }
-    desk_.account.protective[symbol].*leg = Leg{trigger, share_of_whole(size), id, holdings(symbol)};
+    desk_.account.protective[symbol].*leg = Leg{trigger, size, id, holdings(symbol)};
     return id;
 }
 
@@ -94,7 +84,7 @@ Submission PaperWallet::set_limit(const Symbol& symbol, Side side, Size size, do
     if (!std::isfinite(limit) || limit <= 0.0) return std::unexpected(WalletError::non_positive_price);
     const OrderId id = desk_.account.next_id.take();
     if (!std::isfinite(size.number)) return refuse_order(id, symbol, WalletError::non_finite_quantity);
-    desk_.account.limits[symbol] = {side, share_of_whole(size), limit, id, holdings(symbol)};
+    desk_.account.limits[symbol] = {side, size, limit, id, holdings(symbol)};
     return id;
 }
 

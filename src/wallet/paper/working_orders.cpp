@@ -50,24 +50,30 @@ std::optional<double> price_at_level(double level, Reached reached, const Candle
     return std::fmax(level, bar.open);
 }
 
-std::optional<Protective::Fired> Protective::fired(const Candle& bar, double by_stop,
-                                                   double by_take_profit) const {
+std::optional<Protective::Fired> Protective::fired(const Candle& bar, const Guarded& guarded) const {
     const auto fire = [&](const std::optional<Leg>& leg, OrderKind kind, double position, auto sets_off) {
         if (!leg || is_flat(position)) return std::optional<Fired>();
         const auto price = price_at_level(leg->trigger, sets_off(position > 0.0), bar);
         return price ? std::optional(Fired{*leg, kind, *price, position}) : std::nullopt;
     };
-    const auto first = fire(stop, OrderKind::stop, by_stop, sets_off_stop);
-    return first ? first : fire(take_profit, OrderKind::take_profit, by_take_profit, sets_off_take_profit);
+    const auto first = fire(stop, OrderKind::stop, guarded.by_stop, sets_off_stop);
+    if (first) return first;
+    return fire(take_profit, OrderKind::take_profit, guarded.by_take_profit, sets_off_take_profit);
 }
 
-void Protective::keep_for_new_side(bool is_long, OrderId order, double close_before) {
-    const Candle before{close_before, close_before, close_before, close_before, 0.0};
-    const auto is_old = [&](const Leg& leg, Reached reached) {
-        return leg.id < order || price_at_level(leg.trigger, reached, before);
+void Protective::keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before) {
+    const Candle last{close_before, close_before, close_before, close_before, 0.0};
+    const auto is_over = [&](const Leg& leg, double was, double is, auto sets_off) {
+        if (is_flat(was)) return false;
+        if (is_flat(is)) return true;
+        const bool has_turned = was * is < 0.0;
+        return has_turned && (leg.id < order || price_at_level(leg.trigger, sets_off(is > 0.0), last));
     };
-    if (stop && is_old(*stop, sets_off_stop(is_long))) stop.reset();
-    if (take_profit && is_old(*take_profit, sets_off_take_profit(is_long))) take_profit.reset();
+    if (stop && is_over(*stop, before.by_stop, after.by_stop, sets_off_stop)) stop.reset();
+    if (take_profit &&
+        is_over(*take_profit, before.by_take_profit, after.by_take_profit, sets_off_take_profit)) {
+        take_profit.reset();
+    }
 }
 
 }  // namespace torvex

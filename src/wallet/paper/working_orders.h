@@ -1,7 +1,7 @@
 // The orders that wait in a paper wallet for a bar to fill them.
 //
-// An order of a run on an account that held something before says how many units of its symbol are the user's: its
-// target, its size and its trigger are about the rest.
+// An order of a run on an account that held something before says how many units of its symbol are the user's:
+// its target, its size and its trigger are about what is held beside them.
 #pragma once
 
 #include <algorithm>
@@ -57,14 +57,14 @@ struct Pending : std::variant<TargetOrder, SizedOrder> {
 
 // --- resting orders, filled when a bar trades through their level ---
 
-// How close to a level a price has reached it. Coins that cost next to nothing need a share of the level: beside
-// their prices any fixed distance is a fortune.
+// How close to a level a price has reached it. Coins that cost next to nothing need a share of the level:
+// beside their prices any fixed distance is a fortune.
 inline double touch(double level) { return 1e-8 * std::min(1.0, std::fabs(level)); }
 
 enum class Reached { falling, rising };
 
-// What an order that rests at a level pays on a bar that reaches it: the level, or the open where the bar opened
-// beyond it. Nothing for a bar that does not get there.
+// What an order that rests at a level pays on a bar that reaches it: the level, or the open where the bar
+// opened beyond it. Nothing for a bar that does not get there.
 std::optional<double> price_at_level(double level, Reached reached, const Candle& bar);
 
 struct Leg {
@@ -86,14 +86,19 @@ struct Protective {
 
     bool is_empty() const { return !stop && !take_profit; }
 
+    // The signed units that each leg guards.
+    struct Guarded {
+        double by_stop = 0.0, by_take_profit = 0.0;
+    };
+
     struct Fired {
         Leg leg;
         OrderKind kind;
         double price;
         double position;  // what the leg guards
     };
-    // The stop wins where a bar reaches both legs. Each is told the signed units that it guards.
-    std::optional<Fired> fired(const Candle& bar, double by_stop, double by_take_profit) const;
+    // The stop wins where a bar reaches both legs.
+    std::optional<Fired> fired(const Candle& bar, const Guarded& guarded) const;
 
     // Drops the legs that the question does not hold for.
     void keep(auto holds) {
@@ -101,9 +106,10 @@ struct Protective {
         if (take_profit && !holds(*take_profit)) take_profit.reset();
     }
 
-    // An order has turned the position round. What was submitted before it guarded the old side, and so did a
-    // leg that the new side would already have set off before the bar. What is left was meant for the new side.
-    void keep_for_new_side(bool is_long, OrderId order, double close_before);
+    // An order has filled. A leg goes with what it guarded. Where the order has turned that round, what was
+    // submitted before it guarded the old side, and so did a leg that the new side would already have set off
+    // before the bar. What is left was meant for the new side.
+    void keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before);
 
     static constexpr const char* name = "struct Protective";
     static constexpr auto fields() {

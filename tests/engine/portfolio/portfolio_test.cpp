@@ -146,7 +146,7 @@ TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
               "4: a sells 10 BTC at 135, take_profit");
 }
 
-// An order must neither trade what siblings hold, nor be refused again and again because the costs are not covered.
+// An order must neither trade what siblings hold, nor be refused again and again for want of its costs.
 TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 150});
     const Child holds{.name = "a", .enter_long = "10"};
@@ -162,8 +162,8 @@ TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653332 BTC at 150 for 0.998");
 }
 
-// With hardly any room left the order is for a share of the account, which is worth fewer units than are held already once
-// the price has trebled.
+// With hardly any room left the order is for a share of the account, which is worth fewer units than are held
+// already once the price has trebled.
 TEST(Portfolio, MakesNoSellerOfABuyer) {
     const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
                                               {.name = "b", .enter_long = "010", .size = 0.6},
@@ -175,23 +175,34 @@ TEST(Portfolio, MakesNoSellerOfABuyer) {
 }
 
 TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
-    const auto rules = [](const Scope&) {
-        BasketRules rules;
-        rules.long_stop = constant_source(90);
-        rules.size = constant_source(1);
-        return rules;
-    };
-    const auto basket = [&] {
+    const auto guarded = [](const char* enter) {
+        const auto rules = [](const Scope&) {
+            BasketRules rules;
+            rules.long_stop = constant_source(90);
+            rules.size = constant_source(1);
+            return rules;
+        };
         return std::make_unique<Basket>(
             Joint(Book(1000)), Basket::Setup{.rules = rules,
                                              .selection = Selection::top_bottom(1, 0, Selection::everything()),
-                                             .rebalance = signal("10")});
+                                             .rebalance = signal(enter)});
     };
-    Children children;
-    children.emplace_back("a", basket());
-    const std::vector<Snapshot> bars{quotes({{btc, 100}}), quotes({{btc, bar(100, 100, 80, 95)}})};
-    EXPECT_EQ(children_of({Joint(Book(1000)), children, {}}, bars, 1000),
+    const Snapshot quiet = quotes({{btc, 100}}), fall = quotes({{btc, bar(100, 100, 80, 95)}});
+    Children only;
+    only.emplace_back("a", guarded("10"));
+    EXPECT_EQ(children_of({Joint(Book(1000)), only, {}}, std::vector{quiet, fall}, 1000),
               "1: a buys 10 BTC at 100; 1: a sells 10 BTC at 90, stop");
+
+    // The stop is for what one child takes over from another at the open of the same bar.
+    Children both;
+    SingleAssetRules rules;
+    rules.enter_long = signal("10");
+    rules.exit_long = signal("010");
+    both.emplace_back("a", std::make_unique<SingleAsset>(btc, rules, Joint(Book(1000))));
+    both.emplace_back("b", guarded("010"));
+    EXPECT_EQ(children_of({Joint(Book(2000)), both, {}}, std::vector{quiet, quiet, fall, quiet}, 2000),
+              "1: a buys 10 BTC at 100; 2: b sells 10 BTC at 90, stop; "
+              "2: a sells 10 BTC at 100, crossed; 2: b buys 10 BTC at 100, crossed");
 }
 
 TEST(Portfolio, TakesTheTriggersOfWhoIsOutAway) {
@@ -230,10 +241,19 @@ TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 100});
     run(portfolio, std::span(bars).first(3), account);
     portfolio.take_attribution();
-    portfolio.on_reject({OrderId{1}, btc, WalletError::insufficient_funds, OrderKind::market});
-    portfolio.update(bars[3]);
-    EXPECT_EQ(told(*portfolio.take_attribution()),
+    const auto told_after_refusal = [&](Portfolio portfolio, std::optional<Order> stop) {
+        if (stop) portfolio.on_fill(*stop);
+        portfolio.on_reject({OrderId{1}, btc, WalletError::insufficient_funds, OrderKind::market});
+        portfolio.update(bars[3]);
+        return told(*portfolio.take_attribution());
+    };
+    EXPECT_EQ(told_after_refusal(portfolio, {}),
               "0: a sells 5 BTC at 100, crossed; 0: b buys 5 BTC at 100, crossed");
+
+    // The same bar may have closed the position already: an account tells its fills before its refusals.
+    Order stop = filled(btc, -5, 90);
+    stop.kind = OrderKind::stop;
+    EXPECT_EQ(told_after_refusal(portfolio, stop), "0: a sells 5 BTC at 90, stop");
 }
 
 TEST(Portfolio, IsWorthNothingAfterARuin) {
@@ -247,19 +267,33 @@ TEST(Portfolio, IsWorthNothingAfterARuin) {
     EXPECT_EQ(report.attribution->equity, (std::vector<double>{1000, 1000, 1000, 1000, 0, 0, 0, 0}));
 }
 
+TEST(Portfolio, SavesWhatTheChildrenAreAboutToTradeWithEachOther) {
+    const auto built = [] {
+        return portfolio_of(
+            {{.name = "a", .enter_long = "10", .exit_long = "010"}, {.name = "b", .enter_long = "010"}});
+    };
+    Portfolio before = built(), after = built();
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100});
+    run(before, std::span(bars).first(2), account);
+    ASSERT_TRUE(after.load_state(*parse_json(before.save_state().write())));
+    EXPECT_EQ(told(*run(after, std::span(bars).last(1), account).attribution),
+              "0: a sells 10 BTC at 100, crossed; 0: b buys 10 BTC at 100, crossed");
+}
+
 // Older states know neither the order of the account nor that the children trade with each other beside it.
 TEST(Portfolio, ReadsOlderStates) {
-    const auto resumed = [](const char* legs, const char* delta) {
+    const auto resumed = [](const char* legs, double delta) {
         Portfolio portfolio = portfolio_of({{.name = "a"}, {.name = "b"}});
         const std::string flow = fill(R"({"symbol":"BTC","legs":[{}],"market_delta":{}})", legs, delta);
         const Json state = *parse_json(fill(R"({"inner":{"marks":{"BTC":90},"pending":{"BTC":{}}}})", flow));
         EXPECT_TRUE(portfolio.load_state(state));
-        portfolio.on_fill(filled(btc, 3, 100));
+        if (delta != 0.0) portfolio.on_fill(filled(btc, delta, 100));
         portfolio.update(quotes({{btc, 100}}));
         return told(*portfolio.take_attribution());
     };
-    EXPECT_EQ(resumed("[0,2,5],[1,1,6]", "3"), "0: a buys 2 BTC at 100; 0: b buys 1 BTC at 100");
-    EXPECT_EQ(resumed("[0,2,5],[1,-2,6]", "0.0"),
+    EXPECT_EQ(resumed("[0,2,5],[1,1,6]", 3), "0: a buys 2 BTC at 100; 0: b buys 1 BTC at 100");
+    EXPECT_EQ(resumed("[0,2,5],[1,-2,6]", 0),
               "0: a buys 2 BTC at 100, crossed; 0: b sells 2 BTC at 100, crossed");
 }
 

@@ -1,51 +1,90 @@
 // The laws of portfolios, over long random runs.
-#include "random_children.h"
+#include "indicators/makers.h"
+#include "portfolio/portfolio.h"
+#include "strategies/shapes.h"
 
 namespace torvex {
 namespace {
 
-struct Run {
+// Asks for positions at random, always on the same side and mostly for whole lots, so that siblings often trade
+// with each other.
+class Trader final : public Strategy {
+public:
+    Trader(Side side, std::uint64_t seed) : side_(side), seed_(seed) {}
+
+    void update(const Snapshot&) override { ++bar_; }
+    void trade(Wallet& account) override {
+        std::mt19937_64 random(seed_ + bar_);
+        const Size all = Size::position_fraction(1.0);
+        const auto chance = [&](int percent) { return random() % 100 < static_cast<unsigned>(percent); };
+        for (const Symbol& symbol : {btc, eth}) {
+            const double price = account.price(symbol).value_or(0.0);
+            if (price == 0.0) continue;
+            if (chance(20)) account.set_position({symbol, toward(side_, 5.0 * (random() % 4))});
+            if (chance(5)) account.set(symbol, side_, Size::value_fraction(0.1 * (random() % 10)));
+            if (chance(10)) account.cancel_protective(symbol);
+            if (chance(30)) account.set_stop(symbol, price - toward(side_, 0.03 * price), all);
+            if (chance(30)) account.set_take_profit(symbol, price + toward(side_, 0.03 * price), all);
+        }
+    }
+    bool is_ready() const override { return true; }
+    void on_fill(const Order&) override {}
+    void force_rebalance(const std::vector<Symbol>*) override {}
+    void reset() override { bar_ = 0; }
+    Json save_state() const override { return bar_; }
+    Status load_state(const Json& saved) override { return load(saved, bar_); }
+    std::unique_ptr<Strategy> clone() const override { return std::make_unique<Trader>(*this); }
+    Shape shape() const override { return {}; }
+
+private:
+    Side side_;
+    std::uint64_t seed_, bar_ = 0;
+};
+
+struct Conditions {
     const char* name;
     PaperSettings settings;
     TradingCosts costs;
 };
 const TradingCosts dear{
     PercentageCommission{0.001}, FixedBpsSpread{5}, VolumeParticipationSlippage{0.1, 0.5, 2.0}, {}};
-const Run runs[] = {
+const Conditions conditions[] = {
     {"free", {}, {}},
     {"costs", {}, dear},
     {"margin", {.leverage = 2, .maintenance_margin = 0.2}, dear},
 };
 
-PaperWallet opened(const Run& run) {
-    PaperWallet account = wallet_with(10'000, run.settings);
-    for (const Symbol& symbol : symbols) account.set_costs_for(symbol, run.costs);
+PaperWallet opened(const Conditions& conditions) {
+    PaperWallet account = wallet_with(10'000, conditions.settings);
+    for (const char* symbol : {"BTC", "ETH", "SOL", "ADA", "XRP"}) {
+        account.set_costs_for(Symbol(symbol), conditions.costs);
+    }
     return account;
 }
 
-Portfolio random_portfolio(std::size_t size, std::uint64_t seed) {
-    Dice dice(seed);
-    const Joint book{Book(10'000)};
+// Three traders, the last of them on the short side, and mostly some strategies of other shapes.
+Portfolio random_portfolio(std::uint64_t seed) {
+    std::mt19937_64 random(seed);
     Children children;
-    for (std::size_t i = 0; i < size; ++i) {
-        children.emplace_back(std::to_string(i), random_shapes[dice.below(4)](10'000.0 / size, seed + i));
+    for (const Side side : {Side::buy, Side::buy, Side::sell}) {
+        children.emplace_back("trader", std::make_unique<Trader>(side, random()));
     }
-    Portfolio::Setup setup{.rebalance = dice.signal(0.1),
-                           .scale_down = dice.chance(0.5) ? proportional : largest_first};
-    if (dice.chance(0.5)) {
-        for (std::size_t i = 0; i < size; ++i) setup.shares.push_back(dice.source(-1, 2));
+    for (const ShapeRow& shape : shapes) {
+        if (seed % 3 && random() % 2) children.emplace_back(shape.name, shape.build(2'000).strategy);
     }
-    return Portfolio(book, std::move(children), std::move(setup));
-}
-
-RunReport run(Strategy& strategy, std::span<const Snapshot> bars, Wallet& account) {
-    SnapshotSource source(bars);
-    return drive(strategy, source, account);
+    Portfolio::Setup setup{.scale_down = seed % 2 ? proportional : largest_first};
+    if (seed % 3) setup.rebalance = over<Snapshot>(make::every(10));
+    for (std::size_t i = 0; seed % 3 == 1 && i < children.size(); ++i) {
+        std::vector<MaybeReal> shares;
+        for (int bar = 0; bar < 1'000; ++bar) shares.push_back(static_cast<double>(random() % 4) - 1.0);
+        setup.shares.push_back(source(shares));
+    }
+    return Portfolio(Joint(Book(10'000)), std::move(children), std::move(setup));
 }
 
 double rounded(double value) { return std::round(value * 1e6) / 1e6; }
 
-class PortfolioLaws : public testing::TestWithParam<Run> {};
+class PortfolioLaws : public testing::TestWithParam<Conditions> {};
 
 TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
     const auto told = [](const RunReport& report) {
@@ -54,17 +93,17 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
             lines.push_back(fill("{}: {} {} {} at {}, {}", bar, text(order.kind), rounded(order.signed_units()),
                                  order.symbol.str(), rounded(order.price), rounded(order.commission)));
         }
+        std::ranges::sort(lines);  // stops of one bar may fill in another order
         return joined(lines, "\n");
     };
-    const std::vector<Snapshot> bars = random_bars(1'000, 5);
-    for (std::size_t shape = 0; shape < std::size(random_shapes); ++shape) {
-        for (std::uint64_t seed = 0; seed < 4; ++seed) {
-            SCOPED_TRACE(fill("shape {}, seed {}", shape, seed));
+    for (const std::uint64_t seed : {1, 2, 3}) {
+        const std::vector<Snapshot> bars = market(seed, 1'000);
+        for (const ShapeRow& shape : shapes) {
+            SCOPED_TRACE(fill("{}, seed {}", shape.name, seed));
             PaperWallet alone = opened(GetParam()), shared = alone;
-            Children child;
-            child.emplace_back("only", random_shapes[shape](10'000, seed));
-            Portfolio portfolio(Joint(Book(10'000)), child, {});
-            const RunReport expected = run(*child.front().strategy, bars, alone);
+            const PortfolioChild child(shape.name, shape.build(10'000).strategy);
+            Portfolio portfolio(Joint(Book(10'000)), {{child}}, {});
+            const RunReport expected = run(*child.strategy, bars, alone);
             ASSERT_EQ(told(run(portfolio, bars, shared)), told(expected));
         }
     }
@@ -73,24 +112,29 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
 TEST_P(PortfolioLaws, TheChildrenTogetherAreTheAccount) {
     for (std::uint64_t seed = 0; seed < 10; ++seed) {
         SCOPED_TRACE(seed);
-        const std::vector<Snapshot> bars = random_bars(1'000, seed);
+        const std::vector<Snapshot> bars = market(seed, 1'000);
         PaperWallet account = opened(GetParam());
-        Portfolio portfolio = random_portfolio(2 + seed % 5, seed);
+        Portfolio portfolio = random_portfolio(seed);
         const RunReport report = run(portfolio, bars, account);
         const Attribution& children = *report.attribution;
         ASSERT_EQ(children.bars(), bars.size());
 
         auto fill = report.fills.begin();
         auto child_fill = children.fills.begin();
+        std::vector<SymbolTable<double>> held(children.names.size());
         SymbolTable<double> left;
         for (std::size_t bar = 0; bar < bars.size(); ++bar) {
             for (; fill != report.fills.end() && fill->bar == bar; ++fill) {
                 left[fill->order.symbol] += fill->order.signed_units();
             }
             for (; child_fill != children.fills.end() && child_fill->bar == bar; ++child_fill) {
-                left[child_fill->order.symbol] -= child_fill->order.signed_units();
+                const Order& order = child_fill->order;
+                left[order.symbol] -= order.signed_units();
+                held[child_fill->child][order.symbol] += order.signed_units();
             }
             for (const auto& [symbol, units] : left) ASSERT_NEAR(units, 0, 1e-6) << bar << " " << symbol.str();
+            for (const auto& [symbol, units] : held[0]) ASSERT_GT(units, -1e-6) << bar << " " << symbol.str();
+            for (const auto& [symbol, units] : held[2]) ASSERT_LT(units, 1e-6) << bar << " " << symbol.str();
             double whole = 0;
             for (std::size_t row = 0; row < children.names.size(); ++row) whole += children.equity_of(row, bar);
             ASSERT_NEAR(whole, report.equity_curve[bar], 1e-5) << bar;
@@ -114,12 +158,12 @@ TEST_P(PortfolioLaws, NoOneNoticesThatItWasSaved) {
         }
         return joined(lines, "\n");
     };
-    for (std::uint64_t seed = 0; seed < 6; ++seed) {
+    constexpr std::size_t half = 70;
+    for (std::uint64_t seed = 0; seed < 30; ++seed) {
         SCOPED_TRACE(seed);
-        const std::vector<Snapshot> bars = random_bars(500, seed);
-        const std::size_t half = 200 + seed;
+        const std::vector<Snapshot> bars = market(seed, 2 * half);
         PaperWallet account = opened(GetParam()), first = account, second = account;
-        const auto built = [&] { return random_portfolio(2 + seed % 5, seed); };
+        const auto built = [&] { return random_portfolio(seed); };
         Portfolio steady = built(), before = built(), after = built();
         const RunReport whole = run(steady, bars, account);
 
@@ -138,8 +182,8 @@ TEST_P(PortfolioLaws, NoOneNoticesThatItWasSaved) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Accounts, PortfolioLaws, testing::ValuesIn(runs),
-                         [](const auto& run) { return run.param.name; });
+INSTANTIATE_TEST_SUITE_P(Accounts, PortfolioLaws, testing::ValuesIn(conditions),
+                         [](const auto& row) { return row.param.name; });
 
 }  // namespace
 }  // namespace torvex

@@ -5,7 +5,7 @@
 namespace torvex {
 namespace {
 
-// Signals that hold, by their letters: L and l enter and leave a long spread, S and s a short one, and R resizes.
+// Signals that hold, by their letters: L and l enter and leave a long spread, S and s a short one, R resizes.
 Pairs pair_of(std::string_view signals, PairsRules rules = {}) {
     rules.long_enter = constant_signal(signals.contains('L'));
     rules.long_exit = constant_signal(signals.contains('l'));

@@ -1,5 +1,5 @@
-// What the tests of strategies share: rules that are written out bar by bar, bars of few words, and an account that only
-// writes down what it is asked for.
+// What the tests of strategies share: rules that are written out bar by bar, bars of few words, and an account
+// that only writes down what it is asked for.
 #pragma once
 
 #include "backtest/drive.h"

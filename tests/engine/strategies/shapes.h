@@ -1,5 +1,5 @@
-// One strategy of each shape that trades often, by rules that read prices, positions and the book; and a market to trade
-// them on.
+// One strategy of each shape that trades often, by rules that read prices, positions and the book; and a market
+// to trade them on.
 #pragma once
 
 #include <map>

@@ -18,7 +18,7 @@ TEST(Holdings, CountInNothingThatARunAsksFor) {
     EXPECT_EQ(told(wallet.update(btc, flat(80))), "sell 3 BTC at 80, stop 2");
     EXPECT_EQ(wallet.positions().size(), 0u);
 
-    // What still works after the run leaves the holdings alone as well, in a wallet that was saved in between too.
+    // What still works after the run leaves the holdings alone as well, even in a wallet that was saved since.
     wallet.set(btc, Side::sell, Size::units(1));
     const Json saved = wallet.snapshot_state();
     EXPECT_EQ(saved["pending"].write(), R"({"BTC":{"Sized":["Sell",{"Units":1.0},3,4.0]}})");
@@ -52,6 +52,31 @@ TEST(Holdings, AreStillTradedByTheirOwnersOrders) {
     EXPECT_EQ(wallet.snapshot_state()["protective"].object()->size(), 1u);
 }
 
+TEST(Holdings, HaveNoPartInAnOrderThatIsSizedAfterTheRun) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run();
+    wallet.set(btc, Side::buy, Size::value_fraction(0.5));
+    wallet.end_run();
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 3 BTC at 100, market 1");
+}
+
+TEST(Holdings, CostTheirOwnerWhatIsChargedForThem) {
+    PaperWallet wallet = wallet_with(1000, {.max_gross = 4, .bar_year_fraction = 0.1});
+    wallet.set_costs_for(btc, {{}, {}, {}, AnnualRate{0.5, {}, {}}});
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run();
+    wallet.update(btc, flat(100));
+    EXPECT_EQ(wallet.funds(), 600 - 20);
+    EXPECT_EQ(wallet.equity(), 600);
+    for (const double target : {1.0, -4.0}) {
+        wallet.settle_position(btc, target);
+        const double before = wallet.equity();
+        wallet.update(btc, flat(100));
+        EXPECT_NEAR(wallet.equity(), before - std::fabs(target) * 5, 1e-9);
+    }
+}
+
 TEST(Holdings, AreNoPartOfALiquidationThatTheRunSees) {
     PaperWallet wallet = wallet_with(1000, {.leverage = 4, .maintenance_margin = 0.2});
     hold(wallet, btc, 20, 100);
@@ -63,6 +88,42 @@ TEST(Holdings, AreNoPartOfALiquidationThatTheRunSees) {
     EXPECT_EQ(wallet.equity(), -1000 - 250 + 0);
     wallet.end_run();
     EXPECT_TRUE(wallet.positions().empty());
+}
+
+// Where a run has sold as much as its owner holds, the account holds nothing. Both still have what is theirs.
+TEST(Holdings, AndARunThatCancelThemOutBothStay) {
+    PaperWallet wallet = wallet_with(1000, {.leverage = 4});
+    hold(wallet, btc, 2, 100);
+    wallet.set_stop(btc, 50, Size::position_fraction(1));
+    wallet.begin_run();
+    wallet.set_position({btc, -2});
+    EXPECT_EQ(told(wallet.update(btc, flat(100))), "sell 2 BTC at 100, market 2");
+    ASSERT_EQ(wallet.positions().size(), 1u);
+    EXPECT_EQ(wallet.positions()[0].units, -2);
+    EXPECT_EQ(wallet.equity(), 800);
+    wallet.update(btc, flat(110));
+    EXPECT_EQ(wallet.equity(), 780);
+    EXPECT_EQ(told(wallet.flatten()), "buy 2 BTC at 110, market 3");
+    wallet.end_run();
+    EXPECT_EQ(wallet.position(btc).units, 2);
+    EXPECT_EQ(told(wallet.update(btc, flat(40))), "sell 2 BTC at 40, stop 1");
+}
+
+TEST(Holdings, AreLeftAloneByTheOrdersOfAnEarlierRunToo) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run();
+    wallet.set_position({btc, 2});
+    wallet.update(btc, flat(100));
+    wallet.set_stop(btc, 90, Size::position_fraction(1));
+    wallet.end_run();
+    wallet.begin_run();
+    wallet.set_position({btc, 1});
+    wallet.update(btc, flat(100));
+    EXPECT_EQ(told(wallet.update(btc, flat(80))), "");
+    EXPECT_EQ(wallet.orders().back().units, 2);
+    wallet.end_run();
+    EXPECT_EQ(wallet.position(btc).units, 5);
 }
 
 }  // namespace

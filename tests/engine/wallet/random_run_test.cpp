@@ -1,5 +1,5 @@
-// Long runs of random orders on random bars. After every bar a ledger of its own accounts for the cash, and a second
-// wallet that was saved and loaded again and again must not differ from the first in a single bit.
+// Long runs of random orders on random bars. After every bar a ledger of its own accounts for the cash, and a
+// second wallet that was saved and loaded again and again must not differ from the first in a single bit.
 #include <map>
 #include <random>
 
@@ -53,7 +53,7 @@ void submit(Market& market, std::span<PaperWallet* const> wallets, std::size_t k
     const double price = market.price_near(*wallets[0], symbol), held = wallets[0]->position(symbol).units;
     const Side side = market.chance(0.5) ? Side::buy : Side::sell;
     const Size sizes[] = {
-        Size::units(market.uniform(0, 1000) / price), Size::funds_fraction(market.uniform(0, 1)),
+        Size::units(std::round(market.uniform(0, 1000) / price)), Size::funds_fraction(market.uniform(0, 1)),
         Size::position_fraction(market.uniform(0, 2)), Size::value_fraction(market.uniform(0, 1.5))};
     const Size size = sizes[market.below(kinds)];
     const std::size_t action = market.below(12);
@@ -166,14 +166,14 @@ const Run runs[] = {
 INSTANTIATE_TEST_SUITE_P(Accounts, RandomRun, testing::ValuesIn(runs),
                          [](const auto& run) { return run.param.name; });
 
-// A run on an account that holds something trades as it would beside the same cash alone, and leaves what it found. The
-// limit on exposure is that of the whole account, so it is out of reach here.
+// A run on an account that holds something trades as it would beside the same cash alone, and leaves what it
+// found. The limit on exposure is that of the whole account, so it is out of reach here.
 TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
     Market market(11);
     PaperWallet alone = wallet_with(10'000, {.max_gross = 1e6}), beside = alone;
     PaperWallet* const both[] = {&alone, &beside};
     for (PaperWallet* wallet : both) wallet->advance(market.bars());
-    const std::pair<Symbol, double> holdings[] = {{btc, 30}, {sol, 50}, {eth, 40}};
+    const std::pair<Symbol, double> holdings[] = {{btc, 3}, {sol, -5}, {eth, 4}};
     for (const auto& [symbol, units] : holdings) {
         beside.adjust_funds(1e6);
         for (PaperWallet* wallet : both) {
@@ -193,7 +193,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
         ASSERT_EQ(refusals(beside), refusals(alone));
         ASSERT_NEAR(beside.equity(), alone.equity(), 1e-4);
         fills += filled.size();
-        for (std::size_t orders = market.below(4); orders > 0; --orders) submit(market, both, 3);
+        for (std::size_t orders = market.below(4); orders > 0; --orders) submit(market, both);
         if (alone.equity() < 5'000) {
             for (PaperWallet* wallet : both) wallet->adjust_funds(10'000);
         }
@@ -202,7 +202,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
 
     beside.flatten();
     beside.end_run();
-    for (const auto& [symbol, units] : holdings) EXPECT_NEAR(beside.position(symbol).units, units, 1e-6);
+    for (const auto& [symbol, units] : holdings) EXPECT_EQ(beside.position(symbol).units, units);
 }
 
 // Where prices stand still and trading is free, no orders make an account richer or poorer.
