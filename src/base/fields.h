@@ -47,39 +47,23 @@ struct SavedField {
     M T::*member;
     FieldKind kind;
 };
-template <class T, class M>
-constexpr SavedField<T, M> state(const char* name, M T::*member) {
-    return {name, member, FieldKind::state};
-}
-template <class T, class M>
-constexpr SavedField<T, M> gappy_state(const char* name, M T::*member) {
-    return {name, member, FieldKind::gappy_state};
-}
-template <class T, class M>
-constexpr SavedField<T, M> defaulted(const char* name, M T::*member) {
-    return {name, member, FieldKind::defaulted};
-}
-template <class T, class M>
-constexpr SavedField<T, M> parameter(const char* name, M T::*member) {
-    return {name, member, FieldKind::parameter};
-}
-template <class T, class M>
-constexpr SavedField<T, M> added(const char* name, M T::*member) {
-    return {name, member, FieldKind::added};
-}
-template <class T, class M>
-constexpr SavedField<T, M> part(const char* name, M T::*member) {
-    return {name, member, FieldKind::part};
-}
-template <class T, class M>
-constexpr SavedField<T, M> part_as_built(const char* name, M T::*member) {
-    return {name, member, FieldKind::part_as_built};
-}
 
-template <class T, class M>
-constexpr SavedField<T, M> bare_part(const char* name, M T::*member) {
-    return {name, member, FieldKind::bare_part};
-}
+// Each kind of field is written as a function: state("sum", &Ema::sum).
+template <FieldKind kind>
+struct FieldOf {
+    template <class T, class M>
+    constexpr SavedField<T, M> operator()(const char* name, M T::*member) const {
+        return {name, member, kind};
+    }
+};
+inline constexpr FieldOf<FieldKind::state> state;
+inline constexpr FieldOf<FieldKind::gappy_state> gappy_state;
+inline constexpr FieldOf<FieldKind::defaulted> defaulted;
+inline constexpr FieldOf<FieldKind::parameter> parameter;
+inline constexpr FieldOf<FieldKind::added> added;
+inline constexpr FieldOf<FieldKind::part> part;
+inline constexpr FieldOf<FieldKind::part_as_built> part_as_built;
+inline constexpr FieldOf<FieldKind::bare_part> bare_part;
 
 template <class T>
 concept Described = requires {

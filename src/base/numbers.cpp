@@ -53,4 +53,11 @@ template Result<std::int64_t> parse_integer(std::string_view text);
 template Result<std::uint64_t> parse_integer(std::string_view text);
 template Result<std::uint32_t> parse_integer(std::string_view text);
 
+std::optional<std::uint64_t> parse_digits(std::string_view digits, int base) {
+    const char* const last = digits.data() + digits.size();
+    std::uint64_t value = 0;
+    const auto [end, error] = std::from_chars(digits.data(), last, value, base);
+    return end == last && error == std::errc() ? std::optional(value) : std::nullopt;
+}
+
 }  // namespace torvex

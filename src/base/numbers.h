@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "base/error.h"
@@ -17,5 +18,8 @@ Result<T> parse_integer(std::string_view text);
 extern template Result<std::int64_t> parse_integer(std::string_view text);
 extern template Result<std::uint64_t> parse_integer(std::string_view text);
 extern template Result<std::uint32_t> parse_integer(std::string_view text);
+
+// Digits of another base, without a sign.
+std::optional<std::uint64_t> parse_digits(std::string_view digits, int base);
 
 }  // namespace torvex

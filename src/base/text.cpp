@@ -62,14 +62,6 @@ std::string marked_as_real(double value, double least_in_full) {
         value, [&](const Digits& number) { return in_digits ? in_full(number, ".0") : with_exponent(number); });
 }
 
-template <class Number>
-std::optional<Number> number_in(std::string_view text, auto... base) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    Number number{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base...);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
-}
-
 }  // namespace
 
 std::string plain(double value) {
@@ -78,15 +70,6 @@ std::string plain(double value) {
 
 std::string debug(double value) { return marked_as_real(value, 1e-4); }
 std::string json(double value) { return marked_as_real(value, 1e-5); }
-
-std::optional<std::uint64_t> unsigned_in(std::string_view text, int base) {
-    return number_in<std::uint64_t>(text, base);
-}
-std::optional<std::int64_t> signed_in(std::string_view text) { return number_in<std::int64_t>(text); }
-std::optional<double> real_in(std::string_view text) {
-    const auto number = number_in<double>(text);
-    return number && std::isfinite(*number) ? number : std::nullopt;  // the library also reads "inf"
-}
 
 std::string_view trimmed(std::string_view text) {
     const auto is_plain = [](char character) { return character > ' ' && character < 0x7F; };

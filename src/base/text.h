@@ -15,11 +15,6 @@ std::string plain(double value);  // never an exponent, no fraction for whole nu
 std::string debug(double value);  // always a fraction or an exponent: 1.0, 1.5e-5, 1e16
 std::string json(double value);   // as in a JSON document: 1.0, 0.00001, 1e-6; the value must be finite
 
-// The number that a whole text writes, with or without a sign; nothing where it is none or out of range.
-std::optional<std::uint64_t> unsigned_in(std::string_view text, int base = 10);
-std::optional<std::int64_t> signed_in(std::string_view text);
-std::optional<double> real_in(std::string_view text);  // finite
-
 // The text without the white space around it, Unicode's included.
 std::string_view trimmed(std::string_view text);
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/unicode.h"
 #include "market/frequency.h"
@@ -40,8 +41,8 @@ std::optional<std::int64_t> whole_number(double value) {
 }
 
 std::optional<std::int64_t> whole_number(std::string_view text) {
-    if (const auto whole = signed_in(text)) return whole;
-    const auto real = real_in(text);
+    if (const auto whole = parse_integer<std::int64_t>(text)) return *whole;
+    const auto real = parse_real(text);
     return real ? whole_number(*real) : std::nullopt;
 }
 
@@ -62,8 +63,11 @@ Result<Json> as_integer(const Json& value) {
 
 Result<Json> as_number(const Json& value) {
     if (value.unsigned_integer() || value.negative_integer() || value.real()) return value;
-    const auto real = value.text() ? real_in(trimmed(*value.text())) : std::nullopt;
-    return real ? Result<Json>(*real) : no_fit("numeric", value, "a number");
+    if (value.text()) {
+        const auto real = parse_real(trimmed(*value.text()));
+        if (real && std::isfinite(*real)) return Json(*real);
+    }
+    return no_fit("numeric", value, "a number");
 }
 
 Result<Json> as_text(const Json& value) {

@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <cmath>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "spec/document/yaml.h"
 
@@ -12,11 +14,11 @@ bool is_one_of(std::string_view text, std::initializer_list<std::string_view> sp
 
 std::optional<Json> number_in(std::string_view text) {
     if (text.starts_with("0x") || text.starts_with("0o")) {
-        if (const auto number = unsigned_in(text.substr(2), text[1] == 'x' ? 16 : 8)) return *number;
+        if (const auto number = parse_digits(text.substr(2), text[1] == 'x' ? 16 : 8)) return *number;
     }
-    if (const auto number = unsigned_in(text)) return *number;
-    if (const auto number = signed_in(text)) return *number;
-    if (const auto number = real_in(text)) return *number;
+    if (const auto number = parse_integer<std::uint64_t>(text)) return *number;
+    if (const auto number = parse_integer<std::int64_t>(text)) return *number;
+    if (const auto number = parse_real(text); number && std::isfinite(*number)) return *number;
     return {};
 }
 

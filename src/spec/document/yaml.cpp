@@ -5,6 +5,7 @@
 #include <utility>
 #include <yaml.h>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/unicode.h"
 
@@ -19,7 +20,7 @@ std::string with_whole_escapes(std::string_view text) {
     std::size_t done = 0;
     for (std::size_t at = text.find('\\'); at < text.size(); at = text.find('\\', at + 2)) {
         const auto half = [&](std::size_t from) {
-            return text.substr(from, 2) == "\\u" ? unsigned_in(text.substr(from + 2, 4), 16).value_or(0) : 0;
+            return text.substr(from, 2) == "\\u" ? parse_digits(text.substr(from + 2, 4), 16).value_or(0) : 0;
         };
         const std::uint64_t high = half(at);
         if (high < 0xD800 || high >= 0xDC00) continue;
