@@ -228,8 +228,8 @@ Status load(const Json& saved, std::array<T, count>& items, Reading how) {
 // A state that is no object has nothing to load from.
 Status expect_state_object(const Json& saved);
 
-// The failure of a field or of a child, as the value that holds it reports it. Not inline, for a chain loads its
-// children by recursion, and the texts made here would widen every frame.
+// The failure of a field or of a child, as the value that holds it reports it. Not inline, for a chain loads
+// its children by recursion, and the texts made here would widen every frame.
 std::unexpected<Refusal> within_field(std::string_view name, Status&& failed);
 std::unexpected<Refusal> within_child(std::string_view name, Status&& failed);
 std::unexpected<Refusal> within_part(std::string_view name, FieldKind kind, Status&& failed);
@@ -259,8 +259,8 @@ Status load_fields(const Json& saved, T& value) {
     });
 }
 
-// The same for a value made of others, which report under their name alone: "long > ...", and "bars_seen: ..." for a
-// plain value.
+// The same for a value made of others, which report under their name alone: "long > ...", and "bars_seen: ..."
+// for a plain value.
 template <Described T>
 Status load_parts(const Json& saved, T& value) {
     return each_field<T>([&](const auto& field) -> Status {

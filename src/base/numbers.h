@@ -1,5 +1,6 @@
-// Numbers out of texts, as people and providers write them. The whole text is the number: a sign, digits, and for a
-// real a point, an exponent, or inf, infinity and nan in any case. Refusals say what is wrong with the text.
+// Numbers out of texts, as people and providers write them. The whole text is the number: a sign, digits, and
+// for a real a point, an exponent, or inf, infinity and nan in any case. Refusals say what is wrong with the
+// text.
 #pragma once
 
 #include <cstdint>

@@ -4,8 +4,8 @@
 // messages: static constexpr const char* name = "struct Candle". Optional fields may be missing from an object.
 // Nothing changes when a record is refused.
 //
-// An unknown key is ignored in a saved state, so that an older version can read a newer one. In a document that people
-// write it is a mistake, and refused, however deep it stands.
+// An unknown key is ignored in a saved state, so that an older version can read a newer one. In a document that
+// people write it is a mistake, and refused, however deep it stands.
 #pragma once
 
 #include <span>
@@ -93,8 +93,8 @@ Result<Variant> load_variant(const Json& saved, std::span<const std::string_view
 // The refusal of a bare name where the form has content.
 std::unexpected<Refusal> refuse_bare_name(std::string_view expected);
 
-// A std::variant of tagged forms, which belongs to documents, reads as the form whose tag is written. The form's
-// fields, if it has any, stand in an object: "none", {"fixed": {"amount": 1}}.
+// A std::variant of tagged forms, which belongs to documents, reads as the form whose tag is written. The
+// form's fields, if it has any, stand in an object: "none", {"fixed": {"amount": 1}}.
 template <Tagged... Forms>
 constexpr auto form_tags(const std::variant<Forms...>&) {
     return std::array<std::string_view, sizeof...(Forms)>{Forms::tag...};

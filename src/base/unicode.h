@@ -19,8 +19,8 @@ bool is_utf8(std::string_view text);
 // Whether a byte is the first of its character.
 constexpr bool begins_character(char byte) { return (byte & 0xC0) != 0x80; }
 
-// Whether a reader sees the character as one of its own: combining marks, controls, private ones and all white space
-// but the plain space are none.
+// Whether a reader sees the character as one of its own: combining marks, controls, private ones and all white
+// space but the plain space are none.
 bool is_visible(char32_t code);
 
 }  // namespace torvex

@@ -1,4 +1,5 @@
-// Keeps the connections that one call has opened for later ones. Copies share them, and any thread may use them.
+// Keeps the connections that one call has opened for later ones. Copies share them, and any thread may use
+// them.
 #pragma once
 
 #include <chrono>
@@ -23,8 +24,8 @@ public:
 private:
     friend class Transfers;
 
-    // libcurl's connections belong to a handle that one thread uses at a time, so each call borrows one of its own. Null
-    // where there is no libcurl.
+    // libcurl's connections belong to a handle that one thread uses at a time, so each call borrows one of its
+    // own. Null where there is no libcurl.
     void* borrow() const;
     void give_back(void* connections) const;
 

@@ -4,8 +4,8 @@
 //     for (std::size_t i = 0; i < feeds.size(); ++i) transfers.start(i, feeds[i].request());
 //     while (auto ended = transfers.next()) feeds[ended->id].take(ended->answer);
 //
-// An answer is a refusal, "network error: ...", where no response came. What is still under way when the object goes is
-// cancelled.
+// An answer is a refusal, "network error: ...", where no response came. What is still under way when the object
+// goes is cancelled.
 #pragma once
 
 #include <functional>

@@ -1,5 +1,5 @@
-// Volume bars and dollar bars: one candle out of as many as it takes until the traded volume, or amount, reaches a
-// threshold. What goes beyond it does not count for the next bar.
+// Volume bars and dollar bars: one candle out of as many as it takes until the traded volume, or amount,
+// reaches a threshold. What goes beyond it does not count for the next bar.
 #pragma once
 
 #include "indicators/bar_in_progress.h"

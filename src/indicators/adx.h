@@ -27,7 +27,8 @@ struct Dmi {
         const double up = bar.high - high, down = low - bar.low;
         const double rise = value_if((up > down) & (up > 0.0), up),
                      fall = value_if((down > up) & (down > 0.0), down), moved = true_range(bar, close);
-        // A bar that one of the averages would skip is skipped by all, so that they are averages of the same bars.
+        // A bar that one of the averages would skip is skipped by all, so that they are averages of the same
+        // bars.
         if (!std::isfinite(rise + fall + moved)) [[unlikely]]
             return range.value() ? Maybe<Lines>(Lines(std::nan(""), std::nan(""))) : Maybe<Lines>();
 
@@ -50,8 +51,8 @@ private:
     static double share(double movement, double range) { return range == 0.0 ? 0.0 : movement * 100.0 / range; }
 };
 
-// How one-sided the movement is, smoothed: 0 without a direction, 100 in a straight line. A bar without a candle
-// gives the last lines again.
+// How one-sided the movement is, smoothed: 0 without a direction, 100 in a straight line. A bar without a
+// candle gives the last lines again.
 struct Adx {
     using Step = Lines(Lines);
     static constexpr std::array sources{"dmi"};

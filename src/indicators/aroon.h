@@ -1,5 +1,5 @@
-// Aroon: how recently the last `period` + 1 bars set their highest high and their lowest low, from 100 on the bar
-// that sets it to 0 when it is about to leave. The oscillator is the difference.
+// Aroon: how recently the last `period` + 1 bars set their highest high and their lowest low, from 100 on the
+// bar that sets it to 0 when it is about to leave. The oscillator is the difference.
 #pragma once
 
 #include "indicators/windows/window_extreme.h"

@@ -1,5 +1,5 @@
-// Commodity channel index: how far a value lies from the mean of the last `period`, in units of 0.015 times their
-// mean absolute deviation.
+// Commodity channel index: how far a value lies from the mean of the last `period`, in units of 0.015 times
+// their mean absolute deviation.
 #pragma once
 
 #include "indicators/windows/window_stats.h"

@@ -25,7 +25,8 @@ struct CrossesAbove : BecameTrue {
     }
 };
 
-// The bar on which the first series falls below the second: there the second rises above the first. It is saved so.
+// The bar on which the first series falls below the second: there the second rises above the first. It is saved
+// so.
 struct CrossesBelow : CrossesAbove {
     static constexpr std::array sources{"rhs", "lhs"};
     using CrossesAbove::CrossesAbove;

@@ -1,5 +1,6 @@
-// Hull moving average: twice the weighted average over half the period, less the one over the whole period, in a
-// third weighted average over the square root of the period. It follows the series closely and is still smooth.
+// Hull moving average: twice the weighted average over half the period, less the one over the whole period, in
+// a third weighted average over the square root of the period. It follows the series closely and is still
+// smooth.
 #pragma once
 
 #include "indicators/wma.h"

@@ -1,8 +1,8 @@
 // Every indicator by its name, for the functions of Python and the tags of strategy documents alike.
 //
-// A maker turns parameters into an operator, which goes over chains of any root: over(make::sma(20), close). The
-// makers are grouped here by what they take and give, and stand in makers/ by family, where each indicator is compiled
-// once for all who use it. What is made of several chains is in indicators/recipes.h.
+// A maker turns parameters into an operator, which goes over chains of any root: over(make::sma(20), close).
+// The makers are grouped here by what they take and give, and stand in makers/ by family, where each indicator
+// is compiled once for all who use it. What is made of several chains is in indicators/recipes.h.
 //
 // A period of 0, or what indicators/parameters.h refuses, is an InvariantFailure.
 #pragma once

@@ -1,5 +1,5 @@
-// Money flow index: the share of the money that changed hands at rising prices, in percent, over the last `period`
-// steps from one bar to the next.
+// Money flow index: the share of the money that changed hands at rising prices, in percent, over the last
+// `period` steps from one bar to the next.
 #pragma once
 
 #include "indicators/windows/term_window.h"
@@ -19,7 +19,8 @@ struct Mfi {
         const double typical = bar.typical();
         const auto before = std::exchange(previous_typical, typical);
         if (!before) return {};
-        // Where one of the prices is not finite the flow is unknown: this makes it NaN, and both products below.
+        // Where one of the prices is not finite the flow is unknown: this makes it NaN, and both products
+        // below.
         const double move = typical - *before, flow = bar.volume * typical + 0.0 * move;
         const int rises = move > 0.0, falls = move < 0.0;
         negative.update(falls * flow);

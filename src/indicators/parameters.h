@@ -1,5 +1,5 @@
-// Which parameters indicators take. A core refuses others with an InvariantFailure: whoever passes on what a user
-// wrote asks here first, and words the refusal. Every period is at least 1.
+// Which parameters indicators take. A core refuses others with an InvariantFailure: whoever passes on what a
+// user wrote asks here first, and words the refusal. Every period is at least 1.
 #pragma once
 
 #include <cmath>
@@ -20,8 +20,8 @@ inline bool is_threshold(double amount) { return std::isfinite(amount) && amount
 // A line through one point has no slope.
 constexpr bool has_slope(std::uint64_t period) { return period >= 2; }
 
-// The changes over `lag` bars that a variance ratio compares with those over one bar. A window must hold two of them
-// that overlap.
+// The changes over `lag` bars that a variance ratio compares with those over one bar. A window must hold two of
+// them that overlap.
 constexpr bool is_longer_change(std::uint64_t lag) { return lag >= 2; }
 constexpr bool holds_changes(std::uint64_t period, std::uint64_t lag) {
     return period >= saturating_add(lag, 2);

@@ -1,5 +1,5 @@
-// The volatility of a bar, estimated from its four prices alone: the deviation of the logarithm of the price. Each
-// estimator averages one variance term a bar over the last `period` bars.
+// The volatility of a bar, estimated from its four prices alone: the deviation of the logarithm of the price.
+// Each estimator averages one variance term a bar over the last `period` bars.
 #pragma once
 
 #include "indicators/windows/term_window.h"

@@ -1,5 +1,5 @@
-// Indicators that are made of others over several sources. The sources are chains, or whatever else has an over():
-// so have the handles of Python.
+// Indicators that are made of others over several sources. The sources are chains, or whatever else has an
+// over(): so have the handles of Python.
 #pragma once
 
 #include "indicators/bands.h"

@@ -64,8 +64,8 @@ public:
 private:
     std::uint64_t period_;
     double sum_ = 0.0;
-    // Between the two reals: side by side, the compiler would load and store them as one pair, and each bar would
-    // wait for the store of the last.
+    // Between the two reals: side by side, the compiler would load and store them as one pair, and each bar
+    // would wait for the store of the last.
     std::uint64_t seen_ = 0;
     MaybeReal value_;
 };

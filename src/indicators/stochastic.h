@@ -1,5 +1,5 @@
-// Stochastic %K: where a value stands between the lowest and the highest of the last `period`, from 0 to 1. Over
-// an Rsi it is the stochastic RSI.
+// Stochastic %K: where a value stands between the lowest and the highest of the last `period`, from 0 to 1.
+// Over an Rsi it is the stochastic RSI.
 #pragma once
 
 #include "indicators/windows/window_extreme.h"

@@ -1,5 +1,6 @@
-// Whether the last `period` values trend or return: the variance of their changes over `lag` bars, against `lag`
-// times the variance of their changes over one. 1 for a random walk, more in a trend, less where moves revert.
+// Whether the last `period` values trend or return: the variance of their changes over `lag` bars, against
+// `lag` times the variance of their changes over one. 1 for a random walk, more in a trend, less where moves
+// revert.
 #pragma once
 
 #include "indicators/parameters.h"

@@ -10,8 +10,8 @@ namespace torvex {
 // On-balance volume: the volume of rising bars less that of falling ones.
 struct Obv {
     using Step = double(Candle);
-    // Not a MaybeReal like the total: the compiler would load and store the two as one pair, and each bar would wait for
-    // the store of the last.
+    // Not a MaybeReal like the total: the compiler would load and store the two as one pair, and each bar would
+    // wait for the store of the last.
     std::optional<double> previous_close;
     MaybeReal total;
 

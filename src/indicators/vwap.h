@@ -6,8 +6,8 @@
 
 namespace torvex {
 
-// The average is not finite while the window holds a bar with a number that is not. Where all volumes are 0 there is
-// no average, whatever rounding errors the sums have gathered.
+// The average is not finite while the window holds a bar with a number that is not. Where all volumes are 0
+// there is no average, whatever rounding errors the sums have gathered.
 struct Vwap {
     using Step = double(Candle);
     static constexpr bool keeps_value = true;

@@ -1,5 +1,5 @@
-// Williams %R: how far the close lies below the highest high of the last `period` bars, from 0 at the top of their
-// range to -100 at its bottom.
+// Williams %R: how far the close lies below the highest high of the last `period` bars, from 0 at the top of
+// their range to -100 at its bottom.
 #pragma once
 
 #include "indicators/windows/window_extreme.h"

@@ -15,8 +15,8 @@ enum class OverlayType : std::uint8_t { Real, Bool, Str };
 
 std::string_view type_name(OverlayType type);
 
-// An immutable list of columns with unique keys, held through a shared pointer. There is one schema for each list
-// of columns, so that readers know theirs by its address on every bar.
+// An immutable list of columns with unique keys, held through a shared pointer. There is one schema for each
+// list of columns, so that readers know theirs by its address on every bar.
 class Schema {
 public:
     struct Column {

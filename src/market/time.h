@@ -22,7 +22,8 @@ struct Timestamp {
     // The date and the time of day in the Gregorian calendar; nothing outside the years -9999 to 9999.
     std::optional<DateTime> to_datetime() const;
 
-    // 2024-01-31T00:00:00Z, with a fraction only where there is one. Outside the years 0 to 9999 the milliseconds.
+    // 2024-01-31T00:00:00Z, with a fraction only where there is one. Outside the years 0 to 9999 the
+    // milliseconds.
     std::string as_text() const;
 
     auto operator<=>(const Timestamp&) const = default;

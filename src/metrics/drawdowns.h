@@ -1,4 +1,5 @@
-// Where an equity curve lies below what it had reached before. The equity before the first bar is no point of it.
+// Where an equity curve lies below what it had reached before. The equity before the first bar is no point of
+// it.
 #pragma once
 
 #include <cstdint>

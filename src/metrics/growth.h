@@ -14,8 +14,8 @@ public:
     double final_equity() const { return final_; }
     // As a fraction of the initial equity; 0 where that was nothing.
     double total() const { return initial_ == 0.0 ? 0.0 : (final_ - initial_) / initial_; }
-    // The yearly growth that makes the same of the initial equity. An account that ends with nothing has -1, one that
-    // ends in debt has none.
+    // The yearly growth that makes the same of the initial equity. An account that ends with nothing has -1,
+    // one that ends in debt has none.
     MaybeReal annual() const;
 
     MaybeReal calmar(const Drawdowns& drawdowns) const;  // the annual growth, over the deepest drawdown

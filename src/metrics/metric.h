@@ -1,5 +1,5 @@
-// The metrics of a run, in one table: the document of a run, its JSON form, the names that users write and every
-// ranking go by it.
+// The metrics of a run, in one table: the document of a run, its JSON form, the names that users write and
+// every ranking go by it.
 #pragma once
 
 #include <algorithm>

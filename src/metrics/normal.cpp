@@ -18,8 +18,8 @@ struct Rational {
     }
 };
 
-// The coefficients of Wichura's algorithm AS 241, one set for the middle and two for the tails. They are good for
-// sixteen digits.
+// The coefficients of Wichura's algorithm AS 241, one set for the middle and two for the tails. They are good
+// for sixteen digits.
 constexpr Rational kMiddle = {
     {3.3871328727963666080e0, 1.3314166789178437745e2, 1.9715909503065514427e3, 1.3731693765509461125e4,
      4.5921953931549871457e4, 6.7265770927008700853e4, 3.3430575583588128105e4, 2.5090809287301226727e3},

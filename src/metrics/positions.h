@@ -28,8 +28,8 @@ public:
     // The legs count as opened on bar 0.
     explicit Positions(std::span<const OpenLeg> legs = {});
 
-    // Gives the trade where the fill closes a position or a part of one. What stays open keeps its entry; only what
-    // lies beyond a reversal begins with the fill.
+    // Gives the trade where the fill closes a position or a part of one. What stays open keeps its entry; only
+    // what lies beyond a reversal begins with the fill.
     std::optional<Trade> book(const Fill& fill);
 
     bool any_open() const { return open_ > 0; }

@@ -1,5 +1,5 @@
-// The values of a series in ascending order, sorted only as far as it is asked for: a few ranks of many values cost a
-// fraction of sorting them all. NaNs stand at the ends, by their sign.
+// The values of a series in ascending order, sorted only as far as it is asked for: a few ranks of many values
+// cost a fraction of sorting them all. NaNs stand at the ends, by their sign.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +16,8 @@ public:
 
     // An empty series has 0 for each of these.
     double median();
-    // The loss that a share of `confidence` of all bars stays within, and the mean of the losses from there on. A loss
-    // is positive.
+    // The loss that a share of `confidence` of all bars stays within, and the mean of the losses from there on.
+    // A loss is positive.
     double value_at_risk(double confidence);
     double conditional_value_at_risk(double confidence);
 

@@ -20,7 +20,8 @@ class Returns {
 public:
     Returns(std::span<const double> returns, const MetricSettings& settings);
 
-    // An empty series has 0 for each of these. Best and worst are those among the numbers, whatever NaNs there are.
+    // An empty series has 0 for each of these. Best and worst are those among the numbers, whatever NaNs there
+    // are.
     double mean() const { return mean_; }
     double best() const { return best_; }
     double worst() const { return worst_; }
@@ -29,15 +30,16 @@ public:
     double stddev() const;  // over one bar less than there are; 0 for fewer than two
 
     double variance() const { return share_of(sums_.squares, count_); }  // over all bars
-    // The third and fourth moment over all bars, the fourth less the 3 of a normal distribution. Returns that are
-    // all but equal have neither.
+    // The third and fourth moment over all bars, the fourth less the 3 of a normal distribution. Returns that
+    // are all but equal have neither.
     MaybeReal skewness() const;
     MaybeReal kurtosis() const;
 
     double annual_mean() const { return mean_ * settings_.bars_per_year; }
     double annual_volatility() const { return stddev() * root_of_year(); }
 
-    // The annual mean above the risk-free rate: over the volatility, and over that of the bars below the rate alone.
+    // The annual mean above the risk-free rate: over the volatility, and over that of the bars below the rate
+    // alone.
     MaybeReal sharpe() const;
     MaybeReal sortino() const;
     // What the bars above the risk-free rate gained beyond it, over what the others lost against it.

@@ -16,8 +16,8 @@ struct RunSlice {
 
 RunSlice whole_run(const RunReport& report);
 
-// Cuts slices out of a run, each at the start of the last one or later: it goes through the fills once, to know the
-// positions that a slice finds open. A copy goes on by itself.
+// Cuts slices out of a run, each at the start of the last one or later: it goes through the fills once, to know
+// the positions that a slice finds open. A copy goes on by itself.
 class Slicer {
 public:
     explicit Slicer(const RunReport& report);

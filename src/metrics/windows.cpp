@@ -10,8 +10,8 @@ namespace {
 std::vector<WindowMetrics> metrics_of_windows(const RunReport& report, std::uint64_t count,
                                               std::uint64_t length, std::uint64_t step,
                                               const MetricSettings& settings, const std::atomic<bool>& stop) {
-    // A task takes the windows of some starts in a row. The positions at the first of them are found beforehand, on one
-    // way through the run.
+    // A task takes the windows of some starts in a row. The positions at the first of them are found
+    // beforehand, on one way through the run.
     const std::uint64_t windows_a_task = std::max<std::uint64_t>(16 / step, 1);
     std::vector<Slicer> tasks;
     Slicer slicer(report);

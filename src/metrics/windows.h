@@ -1,5 +1,5 @@
-// A run judged window by window. Positions that a window finds open count as opened on its first bar, at what their
-// units had cost.
+// A run judged window by window. Positions that a window finds open count as opened on its first bar, at what
+// their units had cost.
 #pragma once
 
 #include <atomic>

@@ -19,8 +19,8 @@ void quarter_round(Lanes& a, Lanes& b, Lanes& c, Lanes& d) {
     c += d, b = rotated(b ^ c, 7);
 }
 
-// A product's high half, and one more where the low half and what a further draw adds to it run over: the bound's
-// multiples then meet all values but a few alike, without a loop that rejects.
+// A product's high half, and one more where the low half and what a further draw adds to it run over: the
+// bound's multiples then meet all values but a few alike, without a loop that rejects.
 template <class Half, class Whole>
 std::uint64_t scaled(std::uint64_t bound, auto draw) {
     constexpr int bits = 8 * sizeof(Half);

@@ -1,4 +1,5 @@
-// Random numbers that are the same on every machine: the keystream of ChaCha with eight rounds, from a 64-bit seed.
+// Random numbers that are the same on every machine: the keystream of ChaCha with eight rounds, from a 64-bit
+// seed.
 #pragma once
 
 #include <array>

@@ -36,8 +36,8 @@ Row values_of(const Metrics& document, const std::vector<Metric>& metrics) {
     return row;
 }
 
-// The document of an account that earned the observed returns in another order. It says nothing of trades, for such an
-// account has no fills.
+// The document of an account that earned the observed returns in another order. It says nothing of trades, for
+// such an account has no fills.
 Metrics metrics_of_path(std::span<const double> returns, double initial_equity,
                         std::span<const std::uint64_t> order, const MetricSettings& settings) {
     std::vector<double> path(order.size());
@@ -56,8 +56,8 @@ Metrics metrics_of_path(std::span<const double> returns, double initial_equity,
     return metrics;
 }
 
-// Draws orders of the bars one after the other, and reduces each to a row on any core: only a few orders are held at a
-// time.
+// Draws orders of the bars one after the other, and reduces each to a row on any core: only a few orders are
+// held at a time.
 std::vector<Row> sample_rows(std::uint64_t count, Resampler& resampler, const std::atomic<bool>& stop,
                              const std::function<Row(std::span<const std::uint64_t>)>& reduce) {
     std::vector<Row> rows(count);

@@ -1,5 +1,5 @@
-// How sure the metrics of one run are. Its own bars in new orders give each metric an interval and an error; the same
-// strategy on a market in new orders tells how often chance does as well.
+// How sure the metrics of one run are. Its own bars in new orders give each metric an interval and an error;
+// the same strategy on a market in new orders tells how often chance does as well.
 #pragma once
 
 #include <atomic>
@@ -40,8 +40,8 @@ struct MonteCarlo {
 // Runs the strategy on a market that has the observed bars in this order. Nothing where the run fails.
 using Rerun = std::function<std::optional<RunReport>(std::span<const std::uint64_t> bars)>;
 
-// Refuses a metric that it does not know before anything is drawn. `rerun` is called from several threads at once, and
-// only where the settings ask for it.
+// Refuses a metric that it does not know before anything is drawn. `rerun` is called from several threads at
+// once, and only where the settings ask for it.
 Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings& settings,
                                   const MonteCarloConfig& config, const Rerun& rerun,
                                   const std::atomic<bool>& stop);

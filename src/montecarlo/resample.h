@@ -1,5 +1,6 @@
-// New orders for the bars of a run. Each is a row of as many indices as there are bars, so that it picks a path out of
-// any series of that length. Rows come from one stream of random numbers, and depend on nothing else than its seed.
+// New orders for the bars of a run. Each is a row of as many indices as there are bars, so that it picks a path
+// out of any series of that length. Rows come from one stream of random numbers, and depend on nothing else
+// than its seed.
 #pragma once
 
 #include <algorithm>
@@ -12,8 +13,8 @@
 
 namespace torvex {
 
-// How many bars stay together, which is what a path keeps of the order that the market had. Blocks go on at the first
-// bar after the last.
+// How many bars stay together, which is what a path keeps of the order that the market had. Blocks go on at the
+// first bar after the last.
 struct FixedBlocks {
     std::uint64_t length;  // 0 counts as 1
 };
@@ -63,7 +64,8 @@ private:
     ChaCha8 random_;
 };
 
-// Throws bad_alloc where the machine's memory could never hold so many rows of numbers, before anyone draws them.
+// Throws bad_alloc where the machine's memory could never hold so many rows of numbers, before anyone draws
+// them.
 void expect_room(std::uint64_t rows, std::uint64_t numbers_a_row);
 
 }  // namespace torvex

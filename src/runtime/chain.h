@@ -35,7 +35,8 @@ struct Shape {
     bool by_row = false;      // every node must see a bar before any sees the next
     bool reads_input = true;  // false for constants and pulses, which need no series
 
-    // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in memory.
+    // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in
+    // memory.
     static Shape over(std::span<const Shape> sources);
     static Shape over(std::initializer_list<Shape> sources) { return over(std::span(sources)); }
 };

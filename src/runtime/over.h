@@ -1,12 +1,13 @@
-// An indicator is an operator over its sources: over(make::sma(20), close) is a chain, and can be the next source.
+// An indicator is an operator over its sources: over(make::sma(20), close) is a chain, and can be the next
+// source.
 #pragma once
 
 #include "runtime/operator.h"
 
 namespace torvex {
 
-// A chain of an operator's kind and a root, such as Over<Atom, double(Candle)>. Each is compiled once, in runtime/over/,
-// and an operator of a new kind needs a line there.
+// A chain of an operator's kind and a root, such as Over<Atom, double(Candle)>. Each is compiled once, in
+// runtime/over/, and an operator of a new kind needs a line there.
 template <class In, class Step>
 struct Over;
 template <class In, class Out, class... Ins>

@@ -18,12 +18,12 @@ public:
 
     const SchemaPtr& schema() const { return schema_; }
 
-    // The columns for one series, made anew for it: neither the handles that they came from nor another series advance
-    // them, shared lines included.
+    // The columns for one series, made anew for it: neither the handles that they came from nor another series
+    // advance them, shared lines included.
     OverlayColumns for_one_series(std::vector<Column> columns) const;
 
-    // The atom with the new columns beside its own overlays, which must be bound to the input's schema. Columns over
-    // snapshots read the given one.
+    // The atom with the new columns beside its own overlays, which must be bound to the input's schema. Columns
+    // over snapshots read the given one.
     Atom extend(const Atom& atom, const Snapshot& snapshot);
 
 private:

@@ -1,5 +1,5 @@
-// An operator over the values of another, as one operator: what it gives and saves is what the two would as chains,
-// one over the other.
+// An operator over the values of another, as one operator: what it gives and saves is what the two would as
+// chains, one over the other.
 #pragma once
 
 #include "runtime/operator.h"

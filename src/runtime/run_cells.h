@@ -1,5 +1,5 @@
-// What the chains of a run share with those of other runs: the lines of a multi-output indicator, the position and the
-// book of a strategy. A run takes a copy of each for itself, and joins all readers to the copy.
+// What the chains of a run share with those of other runs: the lines of a multi-output indicator, the position
+// and the book of a strategy. A run takes a copy of each for itself, and joins all readers to the copy.
 #pragma once
 
 #include <map>
@@ -16,7 +16,8 @@ public:
     };
     explicit RunCells(Taken taken = Taken::everything) : taken_(taken) {}
 
-    // The run's own cell in place of one that is shared: a new one of what cell.for_run(cells) gives, the first time.
+    // The run's own cell in place of one that is shared: a new one of what cell.for_run(cells) gives, the first
+    // time.
     template <class Cell>
     std::shared_ptr<Cell> own(const std::shared_ptr<Cell>& cell) {
         if (taken_ == Taken::lines && !Cell::holds_lines) return cell;

@@ -1,5 +1,5 @@
-// A signal as the operand of another: false while it has no value, so that whatever combines it is always ready.
-// It keeps no saved state.
+// A signal as the operand of another: false while it has no value, so that whatever combines it is always
+// ready. It keeps no saved state.
 #pragma once
 
 #include "runtime/chain.h"

@@ -1,5 +1,5 @@
-// How answers of providers are read: their documents, the numbers and times in them, and what a refusal means. Refusals
-// carry the whole text that a user sees.
+// How answers of providers are read: their documents, the numbers and times in them, and what a refusal means.
+// Refusals carry the whole text that a user sees.
 #pragma once
 
 #include <algorithm>
@@ -19,8 +19,8 @@ std::unexpected<Refusal> refuse_symbol(std::string_view reason);
 std::unexpected<Refusal> refuse_rate(std::uint64_t milliseconds_to_wait = 0);
 std::unexpected<Refusal> refuse_status(int status, std::string_view body);
 
-// What a response means whose status is no success. Some providers say more in theirs: they have a function of their
-// own, and leave the rest to this one.
+// What a response means whose status is no success. Some providers say more in theirs: they have a function of
+// their own, and leave the rest to this one.
 std::unexpected<Refusal> refuse_response(const http::Response& response);
 std::unexpected<Refusal> refuse_rate_of(const http::Response& response);
 using RefuseResponse = std::unexpected<Refusal> (*)(const http::Response&);

@@ -57,7 +57,8 @@ Names split_line(std::string_view line) {
     }
 }
 
-// Where the wanted columns are in a text, and whether its first line names them: those of data begin with a number.
+// Where the wanted columns are in a text, and whether its first line names them: those of data begin with a
+// number.
 struct Columns {
     std::vector<std::size_t> positions;
     bool has_header;
@@ -74,7 +75,8 @@ Result<Columns> find_columns(const ArchiveFile& file, const Names& wanted) {
     return columns;
 }
 
-// Hands over the wanted fields of each record, without white space around them. One that a short record lacks is empty.
+// Hands over the wanted fields of each record, without white space around them. One that a short record lacks
+// is empty.
 template <class Take>
 Status each_record(const ArchiveFile& file, const Names& wanted, const std::function<bool()>& should_stop,
                    Take take) {

@@ -34,7 +34,8 @@ std::vector<std::string> find_periods(const ArchiveKind& kind, std::int64_t sinc
     return periods;
 }
 
-// What a file holds; nothing where there is none, as for months before a symbol was listed or that are not over.
+// What a file holds; nothing where there is none, as for months before a symbol was listed or that are not
+// over.
 Result<std::optional<std::string>> open_file(const Result<http::Response>& answer, std::string_view address,
                                              const std::function<bool()>& should_stop) {
     if (!answer) return std::unexpected(answer.error());

@@ -13,8 +13,8 @@ class CsvReader {
 public:
     explicit CsvReader(std::string_view text) : rest_(text) {}
 
-    // The next record, which lies there until the one after it is read; without fields after the last. All must have as
-    // many as the first.
+    // The next record, which lies there until the one after it is read; without fields after the last. All must
+    // have as many as the first.
     Result<std::span<const std::string_view>> next();
 
 private:

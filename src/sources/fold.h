@@ -1,5 +1,5 @@
-// Bars out of what was sampled at other times: candles, and values of single columns that come several times a bar or
-// not at all. Everything may come in any order.
+// Bars out of what was sampled at other times: candles, and values of single columns that come several times a
+// bar or not at all. Everything may come in any order.
 #pragma once
 
 #include "market/frequency.h"
@@ -9,8 +9,8 @@ namespace torvex {
 
 class Fold {
 public:
-    // Only what lies in [since, until) counts, in milliseconds since 1970. Of several samples a bar keeps the last, and the
-    // sum in the column that accrues, if one does.
+    // Only what lies in [since, until) counts, in milliseconds since 1970. Of several samples a bar keeps the
+    // last, and the sum in the column that accrues, if one does.
     Fold(Frequency interval, std::int64_t since, std::int64_t until, std::span<const std::string_view> columns,
          std::string_view accruing = {});
 

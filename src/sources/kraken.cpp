@@ -54,7 +54,8 @@ Result<BarRow> read_bar(const Json& json) {
     return BarRow{to_milliseconds(*time), {open, high, low, close, volume}, {vwap, real_or_missing(*row, 7)}};
 }
 
-// The bars stand under the pair's name, as the provider writes it, beside the time of the last bar that has ended.
+// The bars stand under the pair's name, as the provider writes it, beside the time of the last bar that has
+// ended.
 Result<Json::List> find_bars(const Json::Object& result) {
     const auto bars = std::ranges::find_if(result, [](const auto& member) { return member.first != "last"; });
     if (bars == result.end()) return refuse_decoding("OHLC `result` carries no candle series");

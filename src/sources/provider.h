@@ -1,4 +1,5 @@
-// What all providers of market data offer. Each is a value: where it is asked, and what a user may change of how.
+// What all providers of market data offer. Each is a value: where it is asked, and what a user may change of
+// how.
 #pragma once
 
 #include "http/transfers.h"
@@ -11,7 +12,8 @@ struct Provider {
     explicit Provider(std::string base_url, const http::Settings& settings = {})
         : base_url(std::move(base_url)), client(settings) {}
 
-    // The bars in the order of time, or why there are none: nothing is asked twice, and no part of a series is given.
+    // The bars in the order of time, or why there are none: nothing is asked twice, and no part of a series is
+    // given.
     virtual Result<Series> bars(const Wanted& wanted, http::Transfers& transfers) const = 0;
 
     // The symbols that can be asked for now, sorted.

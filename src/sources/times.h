@@ -16,8 +16,8 @@ Result<std::int64_t> parse_date_time(std::string_view text);
 // A real as a whole number: without its fraction, and as near as can be.
 std::int64_t truncated(double value);
 
-// When the bar that a time lies in begins. Weeks begin on Mondays and months on their first days; several of them are
-// counted from 1970 on, as all else, and then a month is 30 days.
+// When the bar that a time lies in begins. Weeks begin on Mondays and months on their first days; several of
+// them are counted from 1970 on, as all else, and then a month is 30 days.
 std::int64_t bar_start(std::int64_t milliseconds, Frequency interval);
 
 }  // namespace torvex

@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::uint64_t kLongest = std::uint64_t{1} << 30;
 
-// The archive's own records are numbers at fixed places, the lowest byte first. Beyond the end everything is 0, which is
-// no record's signature.
+// The archive's own records are numbers at fixed places, the lowest byte first. Beyond the end everything is 0,
+// which is no record's signature.
 class Archive {
 public:
     explicit Archive(std::string_view bytes) : bytes_(bytes) {}
@@ -41,7 +41,8 @@ struct Directory {
     std::uint64_t at, entries;
 };
 
-// The directory is found from the end, before which a comment may stand. Large archives have a second record for it.
+// The directory is found from the end, before which a comment may stand. Large archives have a second record
+// for it.
 std::optional<Directory> find_directory(const Archive& archive) {
     constexpr std::uint64_t record = 22, longest_comment = 0xFFFF;
     for (std::uint64_t comment = 0; comment <= longest_comment && record + comment <= archive.size();

@@ -1,5 +1,6 @@
-// The chain behind a Python handle. What it is fed, its root, is known only at run time: a candle, an atom, a plain
-// number or a snapshot. A handle may also hold a constant, which takes the root of what it is combined with.
+// The chain behind a Python handle. What it is fed, its root, is known only at run time: a candle, an atom, a
+// plain number or a snapshot. A handle may also hold a constant, which takes the root of what it is combined
+// with.
 #pragma once
 
 #include "python/src/toolkit/convert.h"
@@ -94,8 +95,9 @@ struct OperandOf<double> : std::type_identity<AnySource> {};
 template <>
 struct OperandOf<SharedText> : std::type_identity<AnyStrSource> {};
 
-// An operator over the chains of handles, under the root that they share. A signal among them reads false while it has
-// no value, so that what combines signals is always ready. Compiled in over.cpp, for the types listed there.
+// An operator over the chains of handles, under the root that they share. A signal among them reads false while
+// it has no value, so that what combines signals is always ready. Compiled in over.cpp, for the types listed
+// there.
 template <class Out, class... Ins>
 Carrier<Out> over(std::unique_ptr<Operator<Out, Ins...>> op, typename OperandOf<Ins>::type... operands);
 

@@ -38,8 +38,8 @@ Selector coerce_selector(PyObject* value);
 
 // One bar: an Atom, or a Candle that becomes an atom of its own.
 Atom extract_atom(PyObject* sample);
-// One bar of several assets: a Snapshot, or a dict of atoms or candles. `shared` may put a symbol that stands for
-// the same text in place of a new one.
+// One bar of several assets: a Snapshot, or a dict of atoms or candles. `shared` may put a symbol that stands
+// for the same text in place of a new one.
 using SharedSymbol = std::function<Symbol(const Symbol&)>;
 Snapshot extract_snapshot(PyObject* sample, const SharedSymbol& shared = std::identity());
 

@@ -52,8 +52,8 @@ OverlayDocument document_in(std::string_view text, const Params& params) {
     return value_or_raise(OverlayDocument::read(value_or_raise(bind_params(document, params)), "(overlays)"));
 }
 
-// The new columns, as they were given: handles, which keep what they were fed, or expressions, which are built for each
-// series with that series as their root.
+// The new columns, as they were given: handles, which keep what they were fed, or expressions, which are built
+// for each series with that series as their root.
 class Definitions {
 public:
     Definitions(PyObject* overlays, PyObject* params) {

@@ -13,7 +13,8 @@ public:
     // Raises where the object offers no such buffer.
     Buffer(PyObject* exporter, int flags);
 
-    // The elements, if they are T in the machine's own form, one after the other in as many dimensions as asked.
+    // The elements, if they are T in the machine's own form, one after the other in as many dimensions as
+    // asked.
     template <class T>
     std::span<T> elements(int dimensions, char format) const {
         if (!is_plain(sizeof(T), alignof(T), dimensions, format)) return {};

@@ -46,8 +46,8 @@ std::optional<Buffer> float_buffer_of(PyObject* object, const char* method) {
     return float_buffer(converted.get());
 }
 
-// The same for a series of pandas in a type that knows missing numbers. Its to_numpy gives Python objects, but it can
-// turn itself into float64, where they are NaN.
+// The same for a series of pandas in a type that knows missing numbers. Its to_numpy gives Python objects, but
+// it can turn itself into float64, where they are NaN.
 std::optional<Buffer> float_buffer_of_nullable(PyObject* series) {
     try {
         attribute(attribute(series, "dtype").get(), "na_value");  // numpy's types have none

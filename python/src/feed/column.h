@@ -1,5 +1,5 @@
-// One column of reals from Python: float64 arrays are read where they lie, other arrays of numbers are converted by
-// numpy, and everything else is read number by number.
+// One column of reals from Python: float64 arrays are read where they lie, other arrays of numbers are
+// converted by numpy, and everything else is read number by number.
 #pragma once
 
 #include <string_view>

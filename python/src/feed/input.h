@@ -10,8 +10,8 @@
 
 namespace torvex::python {
 
-// The bars of a pandas or polars frame, or of a dict of columns. Only `close` must be there: an absent open is the
-// close, absent extremes are those of open and close, and an absent volume is 0.
+// The bars of a pandas or polars frame, or of a dict of columns. Only `close` must be there: an absent open is
+// the close, absent extremes are those of open and close, and an absent volume is 0.
 class CandleColumns {
 public:
     explicit CandleColumns(PyObject* data);

@@ -65,8 +65,8 @@ Snapshot extract_sample<Snapshot>(PyObject* sample);
 
 // --- stepping and reading ---------------------------------------------------------------------------------
 
-// Steps a handle with a sample. An atom without a candle does not step a chain over candles, and gives nothing; a
-// constant only checks the sample.
+// Steps a handle with a sample. An atom without a candle does not step a chain over candles, and gives nothing;
+// a constant only checks the sample.
 template <class Out, class... Constant>
 Maybe<Out> step(Carrier<Out, Constant...>& handle, PyObject* sample) {
     return std::visit(

@@ -1,5 +1,5 @@
-// What a report holds beside the arguments of its constructor, as pickles keep it. The classes of these values cannot
-// be called from Python, so a pickle holds tuples.
+// What a report holds beside the arguments of its constructor, as pickles keep it. The classes of these values
+// cannot be called from Python, so a pickle holds tuples.
 #pragma once
 
 #include "backtest/run_report.h"

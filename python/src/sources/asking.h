@@ -1,4 +1,5 @@
-// How Python asks a provider: with the interpreter lock released, until Ctrl-C, and with a FetchError for what fails.
+// How Python asks a provider: with the interpreter lock released, until Ctrl-C, and with a FetchError for what
+// fails.
 #pragma once
 
 #include "python/src/sources/frame.h"

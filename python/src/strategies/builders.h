@@ -1,5 +1,5 @@
-// The Python classes that describe strategies. They are plain values: each method of Python gives a changed copy, and each
-// run a new strategy out of copies of the rules.
+// The Python classes that describe strategies. They are plain values: each method of Python gives a changed
+// copy, and each run a new strategy out of copies of the rules.
 #pragma once
 
 #include "portfolio/rebalancing.h"

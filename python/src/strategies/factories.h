@@ -1,5 +1,5 @@
-// Per-symbol factories: functions of the user that give each symbol a chain of its own. A strategy calls them in
-// the middle of a run, when it meets the symbol. What they raise ends the run.
+// Per-symbol factories: functions of the user that give each symbol a chain of its own. A strategy calls them
+// in the middle of a run, when it meets the symbol. What they raise ends the run.
 #pragma once
 
 #include <functional>

@@ -1,9 +1,9 @@
-// The chains of handles as strategies read them: over snapshots, and with the state that the handle has now. Whatever is
-// done later with the handle, or with others that share its lines, does not reach them.
+// The chains of handles as strategies read them: over snapshots, and with the state that the handle has now.
+// Whatever is done later with the handle, or with others that share its lines, does not reach them.
 //
-// A chain that names its series itself, with pick(), stays as it is. One over bars reads the only bar with prices, which
-// must be of the symbol `own` where one is given; a bar without it gives no value, and one with several series stops the
-// run. A chain that reads no bar, such as every(20), steps on all of them.
+// A chain that names its series itself, with pick(), stays as it is. One over bars reads the only bar with
+// prices, which must be of the symbol `own` where one is given; a bar without it gives no value, and one with
+// several series stops the run. A chain that reads no bar, such as every(20), steps on all of them.
 #pragma once
 
 #include "python/src/handles/handles.h"

@@ -12,11 +12,11 @@ namespace torvex::python {
 // Makes a strategy for an account that opens with this equity.
 using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
 
-// Drives the strategy over the bars on a Python wallet, and gives the RunReport. The bars are read first: whatever is wrong
-// with them is told before anything else.
+// Drives the strategy over the bars on a Python wallet, and gives the RunReport. The bars are read first:
+// whatever is wrong with them is told before anything else.
 //
-// What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the run until the
-// call ends, in whichever way.
+// What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the
+// run until the call ends, in whichever way.
 Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
 
 // What the documentation of every `run` ends with.

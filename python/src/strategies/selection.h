@@ -1,4 +1,5 @@
-// The rules by which a basket selects its symbols, read from the arguments of the functions and methods that make them.
+// The rules by which a basket selects its symbols, read from the arguments of the functions and methods that
+// make them.
 #pragma once
 
 #include "python/src/strategies/builders.h"

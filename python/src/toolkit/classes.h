@@ -9,8 +9,8 @@
 //         .slots = {repr<write>()},
 //     };
 //
-// Methods are functions of the value: `const T&` shares the object for the call, `T&` takes it alone. Members of
-// the value serve as well: property<&Candle::open>("open").
+// Methods are functions of the value: `const T&` shares the object for the call, `T&` takes it alone. Members
+// of the value serve as well: property<&Candle::open>("open").
 #pragma once
 
 #include <algorithm>
@@ -179,7 +179,8 @@ Constructor constructor() {
     return {parameters.text, &Boundary<call_constructor<parameters, make>>::call};
 }
 
-// Values are compared by what `key` reads of them. No object of another class equals one, or can be ordered with it.
+// Values are compared by what `key` reads of them. No object of another class equals one, or can be ordered
+// with it.
 template <auto key>
 PyObject* call_comparison(PyObject* self, PyObject* other, int operation) {
     using Value = typename MethodOf<decltype(key)>::Value;

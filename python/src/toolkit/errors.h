@@ -25,9 +25,9 @@ void restore_exception(Ref exception);
 // Adds "while processing '{}'" to the error that the interpreter holds.
 void note_argument(std::string_view argument);
 
-// For Python code of the user that runs inside a run: ends the run because of the exception that the interpreter
-// holds. It may cross the engine and its threads. Python then sees "<place>: <class>: <text>" as an ordinary exception
-// with the user's own as its cause, or an interruption as it is.
+// For Python code of the user that runs inside a run: ends the run because of the exception that the
+// interpreter holds. It may cross the engine and its threads. Python then sees "<place>: <class>: <text>" as an
+// ordinary exception with the user's own as its cause, or an interruption as it is.
 [[noreturn]] void stop_run(std::string_view place);
 
 // Turns the C++ exception in flight into an error of the interpreter. An InvariantFailure becomes the panic

@@ -1,6 +1,7 @@
-// How Ctrl-C stops a run that has released the interpreter lock. The interpreter cannot deliver the signal by itself,
-// so the run looks for it now and then, stops early, and raises in place of its result what the signal's handler has
-// raised. Handlers run on the interpreter's main thread only: runs that were started on others are not interrupted.
+// How Ctrl-C stops a run that has released the interpreter lock. The interpreter cannot deliver the signal by
+// itself, so the run looks for it now and then, stops early, and raises in place of its result what the
+// signal's handler has raised. Handlers run on the interpreter's main thread only: runs that were started on
+// others are not interrupted.
 //
 //     SweepInterrupt interrupt;
 //     InterruptibleBars watched(bars, interrupt);
@@ -21,8 +22,8 @@
 
 namespace torvex::python {
 
-// What a signal has raised during one run. Create, ask and destroy it with the interpreter lock held; the lock also
-// guards the exception.
+// What a signal has raised during one run. Create, ask and destroy it with the interpreter lock held; the lock
+// also guards the exception.
 class SweepInterrupt {
 public:
     // Runs the handlers of pending signals, and tells whether one raised. The newest exception is kept.
@@ -42,8 +43,8 @@ private:
     std::atomic<bool> stop_ = false;
 };
 
-// Runs `work` on a thread of its own with the interpreter lock released, and returns what it returns or throws. An
-// interruption is raised in place of either.
+// Runs `work` on a thread of its own with the interpreter lock released, and returns what it returns or throws.
+// An interruption is raised in place of either.
 template <class Work>
 auto run_watched(SweepInterrupt& interrupt, Work work) {
     std::future<decltype(work())> running;
@@ -70,8 +71,8 @@ public:
     std::size_t size() const override { return bars_.size(); }
 
 private:
-    // Before the first bar, and then every 4096 bars or, where bars are slow, every so often. To take the interpreter lock
-    // costs more than many a bar, and even the clock is only read now and then.
+    // Before the first bar, and then every 4096 bars or, where bars are slow, every so often. To take the
+    // interpreter lock costs more than many a bar, and even the clock is only read now and then.
     bool is_due();
 
     BarSource& bars_;

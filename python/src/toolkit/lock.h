@@ -1,5 +1,5 @@
-// The interpreter lock. A long run releases it, so that Python's other threads go on; whatever runs Python code or
-// touches a Python object meanwhile takes it first.
+// The interpreter lock. A long run releases it, so that Python's other threads go on; whatever runs Python code
+// or touches a Python object meanwhile takes it first.
 #pragma once
 
 #include <memory>

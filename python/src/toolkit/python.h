@@ -1,4 +1,5 @@
-// The interpreter, through the interface that stays the same from 3.11 on, and references that count themselves.
+// The interpreter, through the interface that stays the same from 3.11 on, and references that count
+// themselves.
 #pragma once
 
 #define PY_SSIZE_T_CLEAN

@@ -1,5 +1,5 @@
-// Comparisons of two chains of reals within a tolerance. A NaN on either side makes every one of them false, NeOp too.
-// Equal infinities have no difference that could lie within it, so they are compared as they are.
+// Comparisons of two chains of reals within a tolerance. A NaN on either side makes every one of them false,
+// NeOp too. Equal infinities have no difference that could lie within it, so they are compared as they are.
 #pragma once
 
 #include "indicators/ops/pointwise.h"

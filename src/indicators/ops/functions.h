@@ -1,4 +1,5 @@
-// Functions of one chain of reals. They give no value where they have no result, as the root of a negative number.
+// Functions of one chain of reals. They give no value where they have no result, as the root of a negative
+// number.
 #pragma once
 
 #include "indicators/ops/pointwise.h"

@@ -14,8 +14,8 @@ struct Tolerance {
         return epsilon ? Tolerance{*epsilon, 0.0} : Tolerance{};
     }
 
-    // The distance up to which the two are equal: a finite one beside an infinite value too. A NaN epsilon is none,
-    // as max keeps its first argument there.
+    // The distance up to which the two are equal: a finite one beside an infinite value too. A NaN epsilon is
+    // none, as max keeps its first argument there.
     double deadband(double left, double right) const {
         const double largest = std::max(std::fabs(left), std::fabs(right));
         return std::max(rel * std::min(largest, std::numeric_limits<double>::max()), abs);

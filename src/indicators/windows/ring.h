@@ -11,8 +11,8 @@
 
 namespace torvex {
 
-// Room for values that is reserved at once and left uninitialised. The system gives memory only to pages that are
-// written, so a period with some zeros too many costs nothing until that many values have come.
+// Room for values that is reserved at once and left uninitialised. The system gives memory only to pages that
+// are written, so a period with some zeros too many costs nothing until that many values have come.
 struct ReleaseRoom {
     void operator()(void* room) const { ::operator delete(room); }
 };

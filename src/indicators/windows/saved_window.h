@@ -12,8 +12,8 @@ Status expect_period(std::uint64_t saved, std::uint64_t configured);
 Status expect_window(std::uint64_t saved_period, std::size_t samples, std::uint64_t configured_period,
                      const char* zero_period);
 
-// Where the oldest value lies, for a window whose sums run over the slots: they round by it, and a loaded one is to go on
-// with the same bits. Left out where that is the first slot.
+// Where the oldest value lies, for a window whose sums run over the slots: they round by it, and a loaded one
+// is to go on with the same bits. Left out where that is the first slot.
 using SavedHead = std::optional<std::uint64_t>;
 inline SavedHead saved_head(std::size_t first_slot) {
     return first_slot ? SavedHead(first_slot) : std::nullopt;

@@ -1,5 +1,5 @@
-// The last `period` terms of an indicator whose terms are 0 or more, such as variances and money flows. The mean
-// is 0 exactly when every term in the window is 0, whatever rounding errors the running sum has gathered.
+// The last `period` terms of an indicator whose terms are 0 or more, such as variances and money flows. The
+// mean is 0 exactly when every term in the window is 0, whatever rounding errors the running sum has gathered.
 #pragma once
 
 #include "indicators/windows/window_stats.h"

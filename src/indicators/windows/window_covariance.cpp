@@ -20,8 +20,8 @@ struct WindowCovarianceRepr : SavedWindow<Pair> {
     }
 };
 
-// The mean of equal values is their value. Taken from the running sum, which gathers rounding errors, it would lie
-// beside them, and they would seem to vary.
+// The mean of equal values is their value. Taken from the running sum, which gathers rounding errors, it would
+// lie beside them, and they would seem to vary.
 double mean_of(std::size_t side, std::span<const Pair> pairs, double sum) {
     const double first = pairs[0][side];
     const bool is_flat = std::ranges::all_of(pairs, [&](const Pair& pair) { return pair[side] == first; });

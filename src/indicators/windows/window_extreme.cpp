@@ -64,7 +64,8 @@ WindowExtreme<extreme>::WindowExtreme(const WindowExtreme& other) : WindowExtrem
     beginning_ = other.beginning_;
 }
 
-// What is saved are the samples that can still become the extreme, oldest first: none after them displaces them.
+// What is saved are the samples that can still become the extreme, oldest first: none after them displaces
+// them.
 template <Extreme extreme>
 Json WindowExtreme<extreme>::save() const {
     std::vector<Sample> candidates;

@@ -7,9 +7,10 @@ namespace torvex {
 
 enum class Extreme { max, min };
 
-// The samples come in blocks of `period`, and a window is the end of one block and the beginning of the next. The
-// extreme of the beginning grows with it; those of all ends are found when the block is complete, in one pass
-// backwards. So no branch depends on which of two prices is the larger, which the processor could not predict.
+// The samples come in blocks of `period`, and a window is the end of one block and the beginning of the next.
+// The extreme of the beginning grows with it; those of all ends are found when the block is complete, in one
+// pass backwards. So no branch depends on which of two prices is the larger, which the processor could not
+// predict.
 //
 // Of equal extremes the newest stays. NaN never wins over a number.
 template <Extreme extreme>

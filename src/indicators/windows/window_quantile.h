@@ -15,8 +15,8 @@ public:
     WindowQuantile(WindowQuantile&&) noexcept = default;
     WindowQuantile& operator=(WindowQuantile&&) noexcept = default;
 
-    // Whether the window is full now. A new value goes before those that equal it, and the oldest of them leaves
-    // from the end of their run.
+    // Whether the window is full now. A new value goes before those that equal it, and the oldest of them
+    // leaves from the end of their run.
     bool update(double x) {
         const auto sorted = this->sorted();
         std::size_t vacant = sorted.size();
@@ -69,7 +69,8 @@ private:
     static std::size_t count_up_to(double x, std::span<const double> sorted) {
         return count_leading(sorted, [x](double value) { return value <= x; });
     }
-    // A search without branches, because the processor cannot predict where a price falls among those before it.
+    // A search without branches, because the processor cannot predict where a price falls among those before
+    // it.
     static std::size_t count_leading(std::span<const double> sorted, auto holds) {
         if (sorted.empty()) return 0;
         const double* from = sorted.data();

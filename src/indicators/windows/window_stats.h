@@ -63,7 +63,8 @@ public:
         return sum / static_cast<double>(period());
     }
 
-    // The second, third and fourth central moment. In the header, so that those which nobody reads are not computed.
+    // The second, third and fourth central moment. In the header, so that those which nobody reads are not
+    // computed.
     struct Moments {
         double m2, m3, m4;
     };
@@ -88,7 +89,8 @@ public:
     Status load(const Json& saved);
 
 private:
-    // Asked of the values themselves: the running sum has gathered rounding errors, and the mean lies beside them.
+    // Asked of the values themselves: the running sum has gathered rounding errors, and the mean lies beside
+    // them.
     bool is_flat() const {
         const auto values = window_.slots();
         return !values.empty() && std::isfinite(values[0]) &&

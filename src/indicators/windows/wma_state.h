@@ -36,8 +36,8 @@ public:
     Status load(const Json& saved);
 
 private:
-    // The plain and the weighted sum. In the header and without a reference to the window, so that the loop around
-    // it can keep everything in registers.
+    // The plain and the weighted sum. In the header and without a reference to the window, so that the loop
+    // around it can keep everything in registers.
     static std::pair<double, double> sums_of(std::array<std::span<const double>, 2> runs) {
         double sum = 0.0, weighted = 0.0, weight = 0.0;
         for (const auto run : runs) {

@@ -1,5 +1,5 @@
-// The leaves that read one overlay column of an atom. An atom whose overlays have another schema, or no cell in the
-// column, gives nothing.
+// The leaves that read one overlay column of an atom. An atom whose overlays have another schema, or no cell in
+// the column, gives nothing.
 #pragma once
 
 #include "runtime/operator.h"

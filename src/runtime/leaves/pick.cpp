@@ -40,7 +40,8 @@ const Atom* sole_atom_instead(const Snapshot& snapshot, const Selector& selector
 
 }  // namespace
 
-// A pick that can stop a run goes by row, so that all nodes have then taken the bars before the one that stopped it.
+// A pick that can stop a run goes by row, so that all nodes have then taken the bars before the one that
+// stopped it.
 Pick::Pick(Selector selector, bool sole_fallback)
     : Cloned(Shape{.by_row = selector.is_empty()}),
       selector_(std::move(selector)),

@@ -14,7 +14,8 @@ public:
 
     static Pick matching(Selector selector) { return Pick(std::move(selector), false); }
 
-    // Where nothing matches it takes the only atom with a candle, unless that one has another symbol than the selector.
+    // Where nothing matches it takes the only atom with a candle, unless that one has another symbol than the
+    // selector.
     static Pick matching_or_sole(Selector selector) { return Pick(std::move(selector), true); }
 
     const Atom* update(const Snapshot& snapshot) override;

@@ -33,7 +33,8 @@ public:
         std::optional<ParamType> declared;
         std::set<Demand> used;
 
-        // What a value must be: any value can be written as an expression, and symbols and frequencies are texts.
+        // What a value must be: any value can be written as an expression, and symbols and frequencies are
+        // texts.
         std::vector<Demand> demanded() const;
     };
 
