@@ -5,43 +5,32 @@
 #include "runtime/unstable.h"
 
 namespace torvex {
-namespace {
-
-template <class Out>
-Result<Chain<Snapshot, Out>> into(AnyChain::Held&& held) {
-    if (auto* chain = std::get_if<Chain<Snapshot, Out>>(&held)) return std::move(*chain);
-    const auto found = static_cast<PayloadType>(held.index());
-    return refuse(fill("expected a {} expression, got {}", type_name(payload_type<Out>), type_name(found)));
-}
-
-template <class Out>
-Chain<Snapshot, Out> expected(AnyChain::Held&& held, std::string_view name) {
-    if (auto* chain = std::get_if<Chain<Snapshot, Out>>(&held)) return std::move(*chain);
-    const auto found = static_cast<PayloadType>(held.index());
-    throw InvariantFailure(
-        fill("`{}` built a {} chain, expected {} — the per-symbol template was not probed at build time", name,
-             type_name(found), type_name(payload_type<Out>)));
-}
-
-}  // namespace
 
 std::string_view type_name(PayloadType type) {
     static constexpr std::string_view names[] = {"Real", "Bool", "Atom", "Candle", "Str", "Time", "Snapshot"};
     return names[static_cast<std::size_t>(type)];
 }
 
-Result<Chain<Snapshot, double>> AnyChain::into_real() && { return into<double>(std::move(held_)); }
-Result<Chain<Snapshot, bool>> AnyChain::into_bool() && { return into<bool>(std::move(held_)); }
-Result<Chain<Snapshot, Atom>> AnyChain::into_atom() && { return into<Atom>(std::move(held_)); }
-Result<Chain<Snapshot, Candle>> AnyChain::into_candle() && { return into<Candle>(std::move(held_)); }
-Result<Chain<Snapshot, SharedText>> AnyChain::into_str() && { return into<SharedText>(std::move(held_)); }
+template <class Out>
+Result<Chain<Snapshot, Out>> AnyChain::into() && {
+    if (auto* chain = std::get_if<Chain<Snapshot, Out>>(&held_)) return std::move(*chain);
+    return refuse(fill("expected a {} expression, got {}", type_name(payload_type<Out>), type_name(type())));
+}
+template Result<Chain<Snapshot, double>> AnyChain::into() &&;
+template Result<Chain<Snapshot, bool>> AnyChain::into() &&;
+template Result<Chain<Snapshot, Atom>> AnyChain::into() &&;
+template Result<Chain<Snapshot, Candle>> AnyChain::into() &&;
+template Result<Chain<Snapshot, SharedText>> AnyChain::into() &&;
 
-Chain<Snapshot, double> AnyChain::expect_real(std::string_view name) && {
-    return expected<double>(std::move(held_), name);
+template <class Out>
+Chain<Snapshot, Out> AnyChain::expect(std::string_view name) && {
+    if (auto* chain = std::get_if<Chain<Snapshot, Out>>(&held_)) return std::move(*chain);
+    throw InvariantFailure(
+        fill("`{}` built a {} chain, expected {} — the per-symbol template was not probed at build time", name,
+             type_name(type()), type_name(payload_type<Out>)));
 }
-Chain<Snapshot, bool> AnyChain::expect_bool(std::string_view name) && {
-    return expected<bool>(std::move(held_), name);
-}
+template Chain<Snapshot, double> AnyChain::expect(std::string_view name) &&;
+template Chain<Snapshot, bool> AnyChain::expect(std::string_view name) &&;
 
 AnyChain chain_over_candle(Chain<Snapshot, Candle> outer, AnyChain inner) {
     return std::move(inner).take([&]<class Out>(Chain<Snapshot, Out> chain) {

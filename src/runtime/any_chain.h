@@ -36,16 +36,13 @@ public:
 
     PayloadType type() const { return static_cast<PayloadType>(held_.index()); }
 
-    Result<Chain<Snapshot, double>> into_real() &&;
-    Result<Chain<Snapshot, bool>> into_bool() &&;
-    Result<Chain<Snapshot, Atom>> into_atom() &&;
-    Result<Chain<Snapshot, Candle>> into_candle() &&;
-    Result<Chain<Snapshot, SharedText>> into_str() &&;
+    template <class Out>
+    Result<Chain<Snapshot, Out>> into() &&;
 
     // For the templates of single symbols, whose type was checked before they are built: another type is an
     // InvariantFailure that names the template.
-    Chain<Snapshot, double> expect_real(std::string_view name) &&;
-    Chain<Snapshot, bool> expect_bool(std::string_view name) &&;
+    template <class Out>
+    Chain<Snapshot, Out> expect(std::string_view name) &&;
 
     // Calls action(chain) with the typed chain.
     decltype(auto) take(auto action) && { return std::visit(action, std::move(held_)); }

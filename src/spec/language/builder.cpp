@@ -8,21 +8,6 @@
 namespace torvex {
 namespace {
 
-template <class Out>
-Result<Chain<Snapshot, Out>> into(AnyChain&& chain) {
-    if constexpr (std::is_same_v<Out, double>) {
-        return std::move(chain).into_real();
-    } else if constexpr (std::is_same_v<Out, bool>) {
-        return std::move(chain).into_bool();
-    } else if constexpr (std::is_same_v<Out, Atom>) {
-        return std::move(chain).into_atom();
-    } else if constexpr (std::is_same_v<Out, Candle>) {
-        return std::move(chain).into_candle();
-    } else {
-        return std::move(chain).into_str();
-    }
-}
-
 std::unexpected<Refusal> within_node(const Node& node, auto&& failed) {
     return within(fill("!{} > ", node.tag().name), std::move(failed));
 }
@@ -62,7 +47,7 @@ template <class Out>
 Result<Chain<Snapshot, Out>> Builder::typed(const Node& node) {
     Result<AnyChain> chain = expression(node);
     if (!chain) return std::unexpected(std::move(chain.error()));
-    Result<Chain<Snapshot, Out>> converted = into<Out>(std::move(*chain));
+    Result<Chain<Snapshot, Out>> converted = std::move(*chain).into<Out>();
     if (!converted) return within_node(node, std::move(converted));
     return converted;
 }

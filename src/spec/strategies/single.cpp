@@ -18,9 +18,6 @@ constexpr Tag kSide("SideSpec", nullptr, Kind::record, "side", {},
 
 constexpr TagField side(std::string_view name) { return {name, FieldType::record, {}, {}, Slot::none, &kSide}; }
 
-Result<Signal> converted(AnyChain chain, const Signal&) { return std::move(chain).into_bool(); }
-Result<Source> converted(AnyChain chain, const Source&) { return std::move(chain).into_real(); }
-
 // Builds expressions into the places of their chains, up to the first refusal. What is not written leaves its
 // place as it is.
 class Rules {
@@ -32,7 +29,7 @@ public:
         if (!written || !status) return;
         Result<AnyChain> built = builder_.expression(*written);
         if (!built) return fail(std::move(built));
-        auto chain = converted(std::move(*built), place);
+        auto chain = std::move(*built).into<Out>();
         if (!chain) return fail(std::move(chain));
         place = std::move(*chain);
     }

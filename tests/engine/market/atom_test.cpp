@@ -1,8 +1,9 @@
+#include "market/atom.h"
+
 #include <gtest/gtest.h>
 
 #include "base/text.h"
 #include "failure.h"
-#include "market/atom.h"
 
 namespace torvex {
 namespace {

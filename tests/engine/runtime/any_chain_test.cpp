@@ -29,20 +29,20 @@ AnyChain time_of_bar() { return over(Time(), Atoms(Pick())); }
 const Candle candle{12, 12, 12, 12, 0};
 
 TEST(AnyChain, ConvertsToItsOwnTypeOnly) {
-    EXPECT_TRUE(real().into_real());
-    EXPECT_TRUE(boolean().into_bool());
-    EXPECT_TRUE(AnyChain(Atoms(Pick())).into_atom());
-    EXPECT_EQ(boolean().into_real().error().text(), "expected a Real expression, got Bool");
-    EXPECT_EQ(time_of_bar().into_str().error().text(), "expected a Str expression, got Time");
-    EXPECT_EQ(real().into_atom().error().text(), "expected a Atom expression, got Real");
-    EXPECT_EQ(failure_of([] { real().expect_bool("long enter"); }),
+    EXPECT_TRUE(real().into<double>());
+    EXPECT_TRUE(boolean().into<bool>());
+    EXPECT_TRUE(AnyChain(Atoms(Pick())).into<Atom>());
+    EXPECT_EQ(boolean().into<double>().error().text(), "expected a Real expression, got Bool");
+    EXPECT_EQ(time_of_bar().into<SharedText>().error().text(), "expected a Str expression, got Time");
+    EXPECT_EQ(real().into<Atom>().error().text(), "expected a Atom expression, got Real");
+    EXPECT_EQ(failure_of([] { real().expect<bool>("long enter"); }),
               "`long enter` built a Real chain, expected Bool — the per-symbol template was not probed at "
               "build time");
 }
 
 TEST(AnyChain, KeepsItsTypeWhenItIsWrapped) {
     const Chain<Snapshot, Candle> bars = over(CurrentBar(), Atoms(Pick()));
-    auto wrapped = unstable(chain_over_candle(bars, over(Ema(5), *real().into_real()))).into_real();
+    auto wrapped = unstable(chain_over_candle(bars, over(Ema(5), *real().into<double>()))).into<double>();
     ASSERT_TRUE(wrapped);
     EXPECT_EQ(*(*wrapped)->update(Snapshot::of_atom({candle, {}, {}})), 12.0);
     EXPECT_EQ((*wrapped)->readiness().stable_bars(), 1u);

@@ -187,7 +187,7 @@ std::string value_of(std::string_view text, BuildContext context) {
     Result<AnyChain> chain = build(document(text), std::move(context));
     if (!chain) return chain.error().text();
     try {
-        const MaybeReal value = (*std::move(*chain).into_real())->update(three_series());
+        const MaybeReal value = (*std::move(*chain).into<double>())->update(three_series());
         return value ? plain(*value) : "none";
     } catch (const Stopped&) {
         return "stopped";

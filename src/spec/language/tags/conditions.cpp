@@ -20,9 +20,9 @@ Result<AnyChain> equality(const Node& node, Builder& builder) {
     if (left->type() == PayloadType::Real) {
         const double* epsilon = node.scalar("epsilon").real();
         return with_right(of_reals(epsilon ? Tolerance::of(*epsilon) : Tolerance()),
-                          *std::move(*left).into_real());
+                          *std::move(*left).into<double>());
     }
-    if (left->type() == PayloadType::Str) return with_right(of_texts(), *std::move(*left).into_str());
+    if (left->type() == PayloadType::Str) return with_right(of_texts(), *std::move(*left).into<SharedText>());
     return refuse(fill(
         "lhs must produce Real or Str, got {} — Bool / Candle / Atom / Snapshot / Time outputs have no defined "
         "equality semantics here",

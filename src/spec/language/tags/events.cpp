@@ -13,9 +13,9 @@ Result<AnyChain> changed(const Node& node, Builder& builder) {
     Result<AnyChain> chain = builder.expression(inner);
     if (!chain) return chain;
     if (chain->type() == PayloadType::Real)
-        return over_expressions(make::changed(), *std::move(*chain).into_real());
+        return over_expressions(make::changed(), *std::move(*chain).into<double>());
     if (chain->type() == PayloadType::Bool)
-        return over_expressions(make::signal_changed(), *std::move(*chain).into_bool());
+        return over_expressions(make::signal_changed(), *std::move(*chain).into<bool>());
     return refuse(
         fill("!{} > !changed needs a Bool or Real inner, got {}", inner.tag().name, type_name(chain->type())));
 }
