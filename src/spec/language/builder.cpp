@@ -25,9 +25,16 @@ Result<AnyChain> build(const Node& node, Builder& builder) {
 // Whether a node refuses its own fields, and not an expression among them.
 bool is_about_itself(const Refusal& refusal) { return split_trail(refusal.text()).tags.empty(); }
 
-// Something of the node's type. Only series and numbers are refused for what their fields say together.
-AnyChain in_place_of(const Node& node) {
+// These refuse fields that do not go together. Every other refusal holds whatever a placeholder's value will be.
+bool compares_fields(const Tag& tag) {
+    return tag.name == "pick" || tag.name == "sar" || tag.name == "variance_ratio";
+}
+
+// Something of the node's type, unless there is a fault in what it reads.
+Result<AnyChain> in_place_of(const Node& node, Builder& builder) {
     if (node.type() == PayloadType::Atom) return Chain<Snapshot, Atom>(Pick());
+    Result<AnyChain> source = builder.expression(*node.part("source"));
+    if (!source) return source;
     return Chain<Snapshot, double>(Value<Snapshot>(1.0));
 }
 
@@ -35,12 +42,13 @@ AnyChain in_place_of(const Node& node) {
 
 Result<AnyChain> Builder::expression(const Node& node) {
     Result<AnyChain> chain = build(node, *this);
-    if (chain) return chain;
-    if (context_.refused_a_stand_in && node.is_open() && is_about_itself(chain.error())) {
+    const bool may_be_mended = context_.refused_a_stand_in && node.is_open() && compares_fields(node.tag());
+    if (!chain && may_be_mended && is_about_itself(chain.error())) {
         *context_.refused_a_stand_in = true;
-        return in_place_of(node);
+        chain = in_place_of(node, *this);
     }
-    return within_node(node, std::move(chain));
+    if (!chain) return within_node(node, std::move(chain));
+    return chain;
 }
 
 template <class Out>

@@ -163,6 +163,10 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
             "30}}}"),
         std::pair(true, true));
     // A fault beside a placeholder is a fault.
+    EXPECT_EQ(checked("!percentile {period: !param P, pct: 7}"), std::pair(false, false));
+    EXPECT_EQ(checked("!drawdown_throttle {max_drawdown: !param M, source: close}"), std::pair(false, false));
+    EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30, source: !linreg_slope {period: 1}}"),
+              std::pair(false, true));
     EXPECT_EQ(checked("!ema {period: !param P, source: !linreg_slope {period: 1}}"), std::pair(false, false));
     EXPECT_EQ(
         checked("!add {lhs: !variance_ratio {period: !param P, lag: 30}, rhs: !linreg_slope {period: 1}}"),
