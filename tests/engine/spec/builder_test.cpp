@@ -157,6 +157,7 @@ TEST(Builder, TellsWhenAStandInMayBeAtFault) {
     EXPECT_EQ(checked("!sar {step: !param S, max: !param M}"), std::pair(true, false));
     // Fields that depend on each other may still be refused, and the rest is built.
     EXPECT_EQ(checked("!variance_ratio {period: !param P, lag: 30}"), std::pair(true, true));
+    EXPECT_EQ(checked("!match {on: close, cases: !param C, default: 1}"), std::pair(true, true));
     EXPECT_EQ(
         checked(
             "!max_drawdown {period: 3, strategy: {root: BTC, sizing: !variance_ratio {period: !param P, lag: "
