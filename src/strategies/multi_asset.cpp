@@ -17,7 +17,7 @@ void MultiAsset::update(const Snapshot& bar) {
         each_chain(member, [&](const auto& chain) { chain->update(bar); });
         member.bars_seen.count = saturating_add(member.bars_seen.count, 1);
     });
-    if (!bars.empty()) book_->update(bars);
+    book_->update(bars);
     rebalance_->update(bar);
 }
 

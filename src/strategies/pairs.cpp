@@ -24,7 +24,7 @@ void Pairs::update(const Snapshot& bar) {
         position->update(*candle);
         legs.push_back({symbol, *candle});
     }
-    if (!legs.empty()) book_->update(legs);
+    book_->update(legs);
     each_chain(*this, [&](const auto& chain) { chain->update(bar); });
     bars_seen_ = saturating_add(bars_seen_, 1);
 }

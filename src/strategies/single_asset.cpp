@@ -13,6 +13,8 @@ void SingleAsset::update(const Snapshot& bar) {
     if (const Candle* candle = bar.bar_of(symbol_)) {
         position_->update(*candle);
         book_->update(symbol_, *candle);
+    } else {
+        book_->update({});
     }
     each_chain(*this, [&](const auto& chain) { chain->update(bar); });
     bars_seen_ = saturating_add(bars_seen_, 1);
