@@ -21,7 +21,7 @@ void SingleAsset::update(const Snapshot& bar) {
 }
 
 void SingleAsset::trade(Wallet& account) {
-    LegRules::trade(account, symbol_, position_->size, holds(rebalance) || forced_.covers(symbol_));
+    LegRules::trade(account, symbol_, *position_, holds(rebalance) || forced_.covers(symbol_));
 }
 
 void SingleAsset::on_fill(const Order& fill) {
