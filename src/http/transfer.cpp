@@ -77,6 +77,8 @@ Result<Response> Transfer::take_answer(CURLcode code) {
     long status = 0;
     curl.easy_getinfo(handle_, CURLINFO_RESPONSE_CODE, &status);
     response_.status = static_cast<int>(status);
+    // libcurl takes half a head for a whole one.
+    if (code == CURLE_OK && !has_head_) return network_error("the answer breaks off within its head");
     if (code == CURLE_OK) return std::move(response_);
 
     const std::string reason = *error_ ? error_ : curl.easy_strerror(code);
@@ -103,10 +105,12 @@ std::size_t Transfer::take_head(char* text, std::size_t, std::size_t size, void*
     const std::size_t colon = line.find(':');
     if (line.starts_with("HTTP/")) {
         headers.clear();  // one head can follow another: 100 Continue comes before the answer
+        transfer.has_head_ = false;
+    } else if (line.empty()) {
+        transfer.has_head_ = true;  // some headers can still follow the body
     } else if (colon != std::string_view::npos) {
         headers.push_back({std::string(line.substr(0, colon)), std::string(trimmed(line.substr(colon + 1)))});
     }
-    transfer.has_head_ = line.empty();
     return size;
 } catch (const std::bad_alloc&) {
     return 0;

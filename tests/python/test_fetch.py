@@ -3,6 +3,7 @@
 import os
 import pathlib
 import signal
+import socket
 import subprocess
 import sys
 import threading
@@ -222,6 +223,22 @@ def test_connections_that_break():
             Binance(server.url).tickers()
     with raises(FetchError, "network error: "):
         Binance(server.url).tickers()  # nobody listens there any more
+
+
+def test_half_a_head_is_no_answer():
+    """Taken for a whole one, this 404 would mean that the archive has no such month."""
+    with socket.create_server(("127.0.0.1", 0)) as listener:
+
+        def hang_up_early():
+            connection, _ = listener.accept()
+            with connection:
+                connection.recv(10_000)
+                connection.sendall(b"HTTP/1.1 404 Not Found\r\nContent-Le")
+
+        threading.Thread(target=hang_up_early, daemon=True).start()
+        archive = BinanceVision(base_url=f"http://127.0.0.1:{listener.getsockname()[1]}")
+        with raises(FetchError, "network error: the answer breaks off"):
+            archive.fetch("BTCUSDT", since="2024-01-01", until="2024-01-02", output="dict")
 
 
 # --- threads, processes and Ctrl-C ---
