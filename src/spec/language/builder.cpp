@@ -25,13 +25,6 @@ Result<AnyChain> build(const Node& node, Builder& builder) {
 // Whether a node refuses its own fields, and not an expression among them.
 bool is_about_itself(const Refusal& refusal) { return split_trail(refusal.text()).tags.empty(); }
 
-// These need fields that suit each other, or a case, and may refuse what stands in for a placeholder. Any other
-// refusal holds whatever the value will be.
-bool may_refuse_stand_ins(const Tag& tag) {
-    static constexpr std::string_view names[] = {"match", "pick", "sar", "variance_ratio"};
-    return std::ranges::find(names, tag.name) != std::end(names);
-}
-
 // Something of the node's type, unless there is a fault in one of its expressions.
 Result<AnyChain> in_place_of(const Node& node, Builder& builder) {
     for (const Node::Value& value : node.values()) {
@@ -48,7 +41,7 @@ Result<AnyChain> in_place_of(const Node& node, Builder& builder) {
 Result<AnyChain> Builder::expression(const Node& node) {
     Result<AnyChain> chain = build(node, *this);
     const bool has_stand_in = context_.refused_a_stand_in && node.is_open();
-    if (!chain && has_stand_in && may_refuse_stand_ins(node.tag()) && is_about_itself(chain.error())) {
+    if (!chain && has_stand_in && node.tag().weighs_fields && is_about_itself(chain.error())) {
         *context_.refused_a_stand_in = true;
         chain = in_place_of(node, *this);
     }

@@ -143,6 +143,16 @@ struct Tag {
     std::string_view since = "0.46";  // the first release that had it
     const Form* other_form = nullptr;
     bool touches_host = false;
+
+    // It refuses fields that don't suit each other, and so perhaps what stands in for a placeholder in a check. Any
+    // other refusal holds whatever the value will be.
+    bool weighs_fields = false;
+
+    constexpr Tag weighing_its_fields() const {
+        Tag tag = *this;
+        tag.weighs_fields = true;
+        return tag;
+    }
 };
 
 // The tags of expressions, in their order for good: messages and descriptions list them so.

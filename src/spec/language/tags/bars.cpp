@@ -32,7 +32,8 @@ constexpr Tag kTags[] = {
         {{"step", FieldType::number, 0.02, "Acceleration-factor increment."},
          {"max", FieldType::number, 0.2, "Acceleration-factor cap."},
          kBars},
-        "Parabolic SAR — the trailing stop-and-reverse level."),
+        "Parabolic SAR — the trailing stop-and-reverse level.")
+        .weighing_its_fields(),
 };
 
 }  // namespace

@@ -161,7 +161,8 @@ constexpr Tag kTags[] = {
         "default) is advanced every bar so its warm-up progresses even on bars it isn't selected — same "
         "convention as IfElse. Case patterns are homogeneous: either all numeric (dispatching on a "
         "`Real`-output `on`) or all string (dispatching on a `Str`-output `on`, typically `!value { slot: "
-        "CHILD_GROUP }`). Mixed patterns are rejected at build. See Match."),
+        "CHILD_GROUP }`). Mixed patterns are rejected at build. See Match.")
+        .weighing_its_fields(),
 };
 
 }  // namespace

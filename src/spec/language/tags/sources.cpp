@@ -104,7 +104,8 @@ constexpr Tag kTags[] = {
         "fields are optional — an empty `!pick {}` behaves identically to the implicit single-entry unpack "
         "every atom-input leaf uses by default. Compose with any atom-input leaf via `source: !pick { "
         "symbol, freq }`. `freq` accepts the same `N<unit>` alphabet as `--frequency` (`1m` / `4h` / `1d` / "
-        "`1w` / `1M`), so a cross-frequency snapshot disambiguates via `!pick { symbol: BTC, freq: 1h }`."),
+        "`1w` / `1M`), so a cross-frequency snapshot disambiguates via `!pick { symbol: BTC, freq: 1h }`.")
+        .weighing_its_fields(),
     Tag("value", constant, source, "constants", kLiteral,
         Form(Form::newtype, {{"value", FieldType::literal, Omitted::required, {}}}),
         "A constant value — a number (`!value 70`, a `Real` source) or a string (`!value bull`, a `Str` source "

@@ -119,7 +119,8 @@ constexpr Tag kTags[] = {
           "Differencing lag, in bars; defaults to `2`, the shortest horizon the ratio is defined over."},
          kSeries},
         "Lo-MacKinlay variance-ratio regime classifier (`> 1` trending, `< 1` mean-reverting) over the "
-        "source's first differences."),
+        "source's first differences.")
+        .weighing_its_fields(),
     Tag("cci", made<make::cci>, indicator, "oscillators", kReal,
         {{"period", FieldType::positive_uint, 20u, "Lookback window, in bars; defaults to `20`."}, kSeries},
         "Commodity Channel Index of `source` over `period`."),
