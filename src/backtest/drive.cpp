@@ -32,9 +32,10 @@ public:
             Attribution& children = *report_.attribution;
             std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(),
                       children.equity.end(), 0.0);
-            // The portfolio had ended the bar already when the ruin closed what was held.
+            // The portfolio had ended the bar already when the ruin closed what was held. Only what its
+            // children trade with each other does belong to the next one.
             for (ChildFill& fill : children.fills) {
-                if (fill.bar == *report_.ruin_bar + 1) fill.bar = *report_.ruin_bar;
+                if (fill.bar == *report_.ruin_bar + 1 && !fill.crossed) fill.bar = *report_.ruin_bar;
             }
         }
         report_.carry_coverage = account_.carry_coverage();

@@ -39,6 +39,7 @@ Positions::Positions(std::span<const OpenLeg> legs) {
 std::optional<Trade> Positions::book(const Fill& fill) {
     const Order& order = fill.order;
     const double traded = order.signed_units();
+    if (traded == 0.0) return std::nullopt;  // a stored blotter may hold orders that never filled
     const auto leg = std::ranges::find(
         legs_, order.symbol, [](const Leg& leg) -> auto& { return leg.open.symbol; });
     if (leg == legs_.end()) {

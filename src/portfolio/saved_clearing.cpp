@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/numbers.h"
 #include "portfolio/clearing.h"
 
 namespace torvex {
@@ -18,6 +19,18 @@ bool fits(const Clearing& state, std::size_t children) {
     return state.ledgers.size() == children && state.triggers.size() == children &&
            std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
            are_owned(state.stop_owners) && are_owned(state.take_profit_owners);
+}
+
+// A state also lists the children by the ids of what they wait for. The legs tell the same, so the list is not
+// kept; but one that makes no sense is that of a damaged state.
+Status check_owners(const Json& saved, std::size_t children) {
+    std::map<std::string, std::uint64_t> owners;
+    if (Status status = load(saved, owners); !status) return status;
+    for (const auto& [id, row] : owners) {
+        if (!parse_digits(id, 10)) return refuse(invalid_value(id, "u64"));
+        if (row >= children) return refuse(invalid_value(row, fill("one of {} children", children)));
+    }
+    return {};
 }
 
 }  // namespace
@@ -47,6 +60,8 @@ Status Clearing::load(const Json& saved) {
         return status ? std::move(status) : within(fill("{}: ", field.name), std::move(status));
     });
     if (!status) return status;
+    if (is_written(saved, "owners")) status = check_owners(saved["owners"], ledgers.size());
+    if (!status) return within("owners: ", std::move(status));
     if (!fits(read, ledgers.size()))
         return refuse(fill("the state is not one of these {} children", ledgers.size()));
     // Older states keep what the children trade with each other among the orders.

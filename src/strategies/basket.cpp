@@ -30,7 +30,7 @@ void Basket::update(const Snapshot& bar) {
     for (const auto& [symbol, candle] : bars) {
         if (Member* member = members_.find(symbol)) member->position->update(candle);
     }
-    if (!bars.empty()) book_->update(bars);
+    book_->update(bars);
     rebalance_->update(bar);
 }
 

@@ -74,6 +74,8 @@ void Book::close_trade() {
 }
 
 void Book::update(std::span<const SymbolBar> bars) {
+    active_trade_close_.reset();
+    if (bars.empty()) return;
     active_trade_close_ = std::exchange(pending_trade_close_, std::nullopt);
     for (const auto& [symbol, bar] : bars) mark(legs_[symbol], bar);
     remark();

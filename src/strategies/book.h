@@ -42,7 +42,8 @@ public:
     MaybeReal return_per_bar() const { return active_return_; }
     const std::optional<TradeClose>& trade_close() const { return active_trade_close_; }  // on the bar after it
 
-    // Fills come before the bar that they belong to.
+    // Fills come before the bar that they belong to. A bar that has no price for the strategy is an update too:
+    // the equity stays as it was marked, but a trade must not be counted again.
     void apply(const Order& fill);
     void update(std::span<const SymbolBar> bars);
     void update(const Symbol& symbol, const Candle& bar);

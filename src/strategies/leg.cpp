@@ -1,6 +1,6 @@
 #include "strategies/leg.h"
 
-#include "wallet/rules.h"
+#include "strategies/position.h"
 
 namespace torvex {
 
@@ -11,21 +11,27 @@ void protect(Wallet& account, const Symbol& symbol, const std::optional<Source>&
     if (const MaybeReal level = value_of(target)) account.set_take_profit(symbol, *level, all);
 }
 
-void LegRules::trade(Wallet& account, const Symbol& symbol, double held, bool rebalances) const {
+void LegRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const {
     const MaybeReal size = sizing->value();
     if (!size) return;
-    const bool is_long = held > kFlat, is_short = held < -kFlat;
+    const bool is_long = position.is_long(), is_short = position.is_short();
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
+    const auto end_position = [&] {
+        account.cancel_protective(symbol);
+        position.end();
+    };
 
     if (!is_long && holds(enter_long)) {
         set(Side::buy);
-        account.cancel_protective(symbol);
+        end_position();
     } else if (!is_short && holds(enter_short)) {
         set(Side::sell);
-        account.cancel_protective(symbol);
+        end_position();
     } else if ((is_long && holds(exit_long)) || (is_short && holds(exit_short))) {
         account.close(symbol);
-        account.cancel_protective(symbol);
+        end_position();
+    } else if (position.is_ending) {
+        return;
     } else if (is_long) {
         if (rebalances) set(Side::buy);
         protect(account, symbol, long_stop, long_target);

@@ -7,6 +7,8 @@
 
 namespace torvex {
 
+struct Position;
+
 using Signal = Chain<Snapshot, bool>;
 using Source = Chain<Snapshot, double>;
 
@@ -46,7 +48,7 @@ struct LegRules : Levels {
 
     // Entries come before exits, and both before everything else. An entry on the other side turns the position
     // round. On a bar without a size nothing is done.
-    void trade(Wallet& account, const Symbol& symbol, double held, bool rebalances) const;
+    void trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const;
 
     static constexpr auto signals() {
         return std::tuple{part("long", &LegRules::enter_long), part("close_long", &LegRules::exit_long),

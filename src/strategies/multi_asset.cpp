@@ -17,7 +17,7 @@ void MultiAsset::update(const Snapshot& bar) {
         each_chain(member, [&](const auto& chain) { chain->update(bar); });
         member.bars_seen.count = saturating_add(member.bars_seen.count, 1);
     });
-    if (!bars.empty()) book_->update(bars);
+    book_->update(bars);
     rebalance_->update(bar);
 }
 
@@ -25,7 +25,7 @@ void MultiAsset::trade(Wallet& account) {
     const bool is_due = holds(rebalance_);
     members_.each([&](const Symbol& symbol, const Member& member) {
         if (!member.is_ready()) return;
-        member.trade(account, symbol, member.position->size, is_due || forced_.covers(symbol));
+        member.trade(account, symbol, *member.position, is_due || forced_.covers(symbol));
     });
 }
 

@@ -24,7 +24,7 @@ void Pairs::update(const Snapshot& bar) {
         position->update(*candle);
         legs.push_back({symbol, *candle});
     }
-    if (!legs.empty()) book_->update(legs);
+    book_->update(legs);
     each_chain(*this, [&](const auto& chain) { chain->update(bar); });
     bars_seen_ = saturating_add(bars_seen_, 1);
 }
@@ -52,12 +52,17 @@ void Pairs::hold(Wallet& account, int direction, double size, bool is_forced) co
 void Pairs::trade(Wallet& account) {
     const MaybeReal size = sizing->value();
     if (!size) return;
+    const auto end_positions = [&] {
+        left_position_->end();
+        right_position_->end();
+    };
     // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
     const bool has_long = left_position_->is_long() || right_position_->is_short();
     const bool has_short = left_position_->is_short() || right_position_->is_long();
     if ((has_long && is_to_close(1)) || (has_short && is_to_close(-1))) {
         account.close(left_);
         account.close(right_);
+        end_positions();
         return;
     }
 
@@ -65,9 +70,11 @@ void Pairs::trade(Wallet& account) {
     const bool is_short = left_position_->is_short() && right_position_->is_long();
     if (holds(long_enter) && !is_long) {
         hold(account, 1, *size, false);
+        end_positions();
     } else if (holds(short_enter) && !is_short) {
         hold(account, -1, *size, false);
-    } else if (is_long || is_short) {
+        end_positions();
+    } else if ((is_long || is_short) && !left_position_->is_ending && !right_position_->is_ending) {
         const bool is_due = holds(rebalance_);
         if (is_due || forced_.is_set()) hold(account, is_long ? 1 : -1, *size, !is_due);
     }

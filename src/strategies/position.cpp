@@ -13,6 +13,7 @@ void Position::apply(const Order& fill) {
 }
 
 void Position::update(const Candle& bar) {
+    is_ending.reset();
     if (!entry) return;
     peak = peak_running;
     trough = trough_running;

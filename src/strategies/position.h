@@ -11,6 +11,7 @@ struct Position {
     std::optional<double> entry{};  // the price of the fill that opened the position or turned it round
     std::optional<double> peak{}, trough{};                  // the extremes since then, without the current bar
     std::optional<double> peak_running{}, trough_running{};  // and with it
+    std::optional<bool> is_ending{};  // an order that closes it or turns it round waits for its next bar
 
     bool is_long() const { return size > kFlat; }
     bool is_short() const { return size < -kFlat; }
@@ -18,6 +19,12 @@ struct Position {
     void apply(const Order& fill);
     void update(const Candle& bar);
     void clear() { *this = {}; }
+
+    // Until its order has met a bar, a position is neither resized nor guarded anew: bars that lack the symbol
+    // would replace the order, or set a stop for what it ends.
+    void end() {
+        if (!is_flat(size)) is_ending = true;
+    }
 
     static constexpr std::string_view place = "position: ";
     static constexpr const char* name = "struct PositionState";
@@ -27,7 +34,8 @@ struct Position {
                           state("peak", &Position::peak),
                           state("trough", &Position::trough),
                           state("peak_running", &Position::peak_running),
-                          state("trough_running", &Position::trough_running)};
+                          state("trough_running", &Position::trough_running),
+                          added("is_ending", &Position::is_ending)};
     }
 };
 

@@ -13,13 +13,15 @@ void SingleAsset::update(const Snapshot& bar) {
     if (const Candle* candle = bar.bar_of(symbol_)) {
         position_->update(*candle);
         book_->update(symbol_, *candle);
+    } else {
+        book_->update({});
     }
     each_chain(*this, [&](const auto& chain) { chain->update(bar); });
     bars_seen_ = saturating_add(bars_seen_, 1);
 }
 
 void SingleAsset::trade(Wallet& account) {
-    LegRules::trade(account, symbol_, position_->size, holds(rebalance) || forced_.covers(symbol_));
+    LegRules::trade(account, symbol_, *position_, holds(rebalance) || forced_.covers(symbol_));
 }
 
 void SingleAsset::on_fill(const Order& fill) {

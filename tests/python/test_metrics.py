@@ -197,6 +197,12 @@ def test_a_reversal_opens_at_its_own_price():
     assert (short.side, short.units, short.pnl, short.entry_bar) == ("sell", 2, 20, 2)
 
 
+def test_fills_of_nothing_change_nothing():
+    traded = [(2, "A", 1, 100), (5, "A", -1, 110)]
+    nothing = [(0, "A", 0, 90), (1, "A", 0, 90), traded[0], (3, "A", 0, 90), traded[1]]
+    assert repr(metrics.reconstruct_trades(fills(*nothing))) == repr(metrics.reconstruct_trades(fills(*traded)))
+
+
 def test_exposure_is_that_of_any_symbol():
     opened = (2, "A", 1, 100)
     assert metrics.exposure_ratio(fills(opened, (5, "A", -1, 100)), 10) == 0.3

@@ -119,11 +119,11 @@ const ClassRow& class_row<PortfolioBuilder>() {
             "    both = Portfolio().add(\"trend\", trend).add(\"pair\", pair).weights([2, 1]).rebalance_on(every(20))\n"
             "    report = both.run(PaperWallet(10_000.0), snapshots)\n"
             "    report.attribution.equity  # what each of them was worth, bar by bar\n\n"
-            "Each strategy trades its part of the capital as if that were an account of its own. What they want of one symbol\n"
-            "goes to the account as one order, and what one of them sells while another buys changes hands between them, at\n"
-            "the next open and free of commission. Of their stops on a symbol, and likewise of their take-profits, the one\n"
-            "that the price reaches first rests on the account. A position that others outweigh on the other side has\n"
-            "neither meanwhile.\n\n"
+            "Each strategy trades its part of the capital as if that were an account of its own. All begin together, once the\n"
+            "signals and sizes of every one are stable. What they want of one symbol goes to the account as one order, and\n"
+            "what one of them sells while another buys changes hands between them, at the next open and free of commission.\n"
+            "Of their stops on a symbol, and likewise of their take-profits, the one that the price reaches first rests on the\n"
+            "account. A position that others outweigh on the other side has neither meanwhile.\n\n"
             "A portfolio never changes: each method gives a new one, and every run begins anew.",
         .constructor = constructor<"", make>(),
         .methods =

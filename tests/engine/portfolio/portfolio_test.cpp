@@ -276,14 +276,22 @@ TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
 }
 
 TEST(Portfolio, IsWorthNothingAfterARuin) {
-    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b", .enter_long = "10"}});
-    PaperWallet account = wallet_with(2000, {.leverage = 4});
-    const RunReport report = run(portfolio, bars_of(btc, {100, 100, 70, 100}), account);
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
+                                        {.name = "b", .enter_long = "10"},
+                                        {.name = "c", .enter_long = "001", .symbol = eth},
+                                        {.name = "d", .enter_short = "001", .symbol = eth}});
+    PaperWallet account = wallet_with(4000, {.leverage = 8});
+    std::vector<Snapshot> bars;
+    for (const double price : {100, 100, 70, 100}) bars.push_back(quotes({{btc, price}, {eth, 50}}));
+    const RunReport report = run(portfolio, bars, account);
     ASSERT_EQ(report.ruin_bar, 2);
     EXPECT_EQ(told(*report.attribution),
-              "1: a buys 40 BTC at 100; 1: b buys 40 BTC at 100; "
-              "2: a sells 40 BTC at 70; 2: b sells 40 BTC at 70");
-    EXPECT_EQ(report.attribution->equity, (std::vector<double>{1000, 1000, 1000, 1000, 0, 0, 0, 0}));
+              "1: a buys 80 BTC at 100; 1: b buys 80 BTC at 100; "
+              "2: a sells 80 BTC at 70; 2: b sells 80 BTC at 70; "
+              "3: c buys 160 ETH at 50, crossed; 3: d sells 160 ETH at 50, crossed");
+    std::vector<double> expected(8, 1000);
+    expected.resize(16);
+    EXPECT_EQ(report.attribution->equity, expected);
 }
 
 TEST(Portfolio, SavesWhatTheChildrenAreAboutToTradeWithEachOther) {
@@ -347,6 +355,9 @@ TEST(Portfolio, RefusesTheStateOfAnother) {
         {R"({"inner":{"protective_owner":{"BTC":2}}})", "inner > the state is not one of these 2 children"},
         {R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[2,1,0]],"market_delta":1}}}})",
          "inner > the state is not one of these 2 children"},
+        {R"({"inner":{"owners":{"5x":0}}})", "inner > owners: invalid value: string \"5x\", expected u64"},
+        {R"({"inner":{"owners":{"5":2}}})",
+         "inner > owners: invalid value: integer `2`, expected one of 2 children"},
         {R"({"bars_seen":1.5})", "bars_seen: invalid type: floating point `1.5`, expected usize"},
         {R"({"share_indicators":[1]})", "share_indicators: state has 1, this document has 0"},
         {R"({"children":[]})", "children: state has 0 children, this document has 2"},

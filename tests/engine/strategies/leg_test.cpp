@@ -1,6 +1,7 @@
 #include "strategies/leg.h"
 
 #include "rules.h"
+#include "strategies/position.h"
 
 namespace torvex {
 namespace {
@@ -19,7 +20,8 @@ LegRules rules_of(std::string_view signals) {
 }
 std::string orders_of(const LegRules& rules, double held, bool rebalances = false) {
     Notebook account;
-    rules.trade(account, btc, held, rebalances);
+    Position position{.size = held};
+    rules.trade(account, btc, position, rebalances);
     return account.read();
 }
 
@@ -47,6 +49,21 @@ TEST(Leg, ResizesWhatItHolds) {
     EXPECT_EQ(orders_of(rules_of(""), -2, true), "sell BTC 0.5; stop BTC 110; target BTC 80");
     EXPECT_EQ(orders_of(rules_of("l"), 2, true), "close BTC; cancel BTC");
     EXPECT_EQ(orders_of(rules_of(""), 0, true), "");
+}
+
+// The order fills on the symbol's next bar, and bars of other symbols may come before that one.
+TEST(Leg, LeavesAPositionAloneWhileTheOrderThatEndsItWaits) {
+    for (const char* signals : {"l", "S"}) {
+        Notebook account;
+        Position position{.size = 2};
+        rules_of(signals).trade(account, btc, position, false);
+        account.read();
+        rules_of("").trade(account, btc, position, true);
+        EXPECT_EQ(account.read(), "");
+        position.update(flat(100));  // where the order was refused
+        rules_of("").trade(account, btc, position, false);
+        EXPECT_EQ(account.read(), "stop BTC 90; target BTC 120");
+    }
 }
 
 TEST(Leg, DoesNothingWithoutASize) {

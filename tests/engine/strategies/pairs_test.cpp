@@ -96,6 +96,27 @@ TEST(Pairs, IsResizedOnDemand) {
     }
 }
 
+// A bar without the pair must not resize what an order is about to close.
+TEST(Pairs, LetsTheOrdersThatEndItMeetTheirBar) {
+    PairsRules rules;
+    rules.long_exit = signal("10");
+    const Joint<Book> book;
+    Pairs strategy({btc, book}, {eth, book}, std::move(rules), constant_signal(true));
+    strategy.on_fill(filled(btc, 1, 100));
+    strategy.on_fill(filled(eth, -1, 100));
+    Notebook account;
+    const std::pair<Snapshot, const char*> bars[] = {
+        {quotes({{btc, 100}, {eth, 100}}), close},
+        {quotes({{sol, 100}}), ""},
+        {quotes({{btc, 100}, {eth, 100}}), "buy BTC 0.5; sell ETH 0.5"},
+    };
+    for (const auto& [bar, orders] : bars) {
+        strategy.update(bar);
+        strategy.trade(account);
+        EXPECT_EQ(account.read(), orders);
+    }
+}
+
 TEST(Pairs, WaitsForItsRulesAlone) {
     PairsRules rules;
     rules.long_exit = signal("0", 3);

@@ -44,6 +44,19 @@ TEST(SingleAsset, SeesItsOwnBarsAndFillsAlone) {
     EXPECT_EQ(book->equity(), 1010);
 }
 
+// Else a size that follows the returns of trades would count one for every bar that the symbol misses.
+TEST(SingleAsset, TellsOfATradeOnceHoweverManyBarsLackItsSymbol) {
+    const Joint book(Book(1000));
+    SingleAsset strategy(btc, {}, book);
+    strategy.on_fill(filled(btc, 1, 100));
+    strategy.on_fill(filled(btc, -1, 110));
+    strategy.update(quotes({{btc, 110}}));
+    EXPECT_EQ(trade_pnl_of(book)->value(), 10);
+    strategy.update(quotes({{eth, 50}}));
+    EXPECT_FALSE(trade_pnl_of(book)->value());
+    EXPECT_EQ(book->equity(), 1010);
+}
+
 TEST(SingleAsset, SaysWhatItCannotLoad) {
     SingleAssetRules rules;
     rules.enter_long = over(make::gt({}), over(make::sma(3), close_of(btc)), constant_source(1));
