@@ -4,6 +4,7 @@
 
 #include "backtest/run_report.h"
 #include "runtime/chain.h"
+#include "runtime/run_cells.h"
 #include "snapshot/snapshot.h"
 
 namespace torvex {
@@ -33,7 +34,16 @@ public:
     virtual Status load_state(const Json& saved) = 0;  // what was loaded before a refusal stays loaded
 
     // A strategy in the same state, which shares nothing with this one.
-    virtual std::unique_ptr<Strategy> clone() const = 0;
+    std::unique_ptr<Strategy> clone() const {
+        std::unique_ptr<Strategy> clone = copy();
+        RunCells cells;
+        clone->join_run(cells);
+        return clone;
+    }
+    // Its two steps, as for a chain: the copy still has the positions and books of this one, until it joins a
+    // run. A strategy that holds others joins them together with its chains, which may read their books.
+    virtual std::unique_ptr<Strategy> copy() const = 0;
+    virtual void join_run(RunCells&) {}
 
     // The shape of a node that holds the strategy.
     virtual Shape shape() const = 0;

@@ -14,6 +14,9 @@ Result<const Json::List*> states(std::string_view key, const Json& saved, std::s
 
 }  // namespace
 
+void Children::join_run(RunCells& cells) {
+    for (PortfolioChild& child : *this) child.strategy->join_run(cells);
+}
 void Children::clear() {
     for (PortfolioChild& child : *this) child.strategy->reset();
 }

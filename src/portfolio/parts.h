@@ -13,12 +13,13 @@ struct PortfolioChild {
 
     PortfolioChild(std::string name, std::unique_ptr<Strategy> strategy)
         : name(std::move(name)), strategy(std::move(strategy)) {}
-    PortfolioChild(const PortfolioChild& other) : PortfolioChild(other.name, other.strategy->clone()) {}
+    PortfolioChild(const PortfolioChild& other) : PortfolioChild(other.name, other.strategy->copy()) {}
     PortfolioChild(PortfolioChild&&) = default;
     PortfolioChild& operator=(PortfolioChild&&) = default;
 };
 
 struct Children : std::vector<PortfolioChild> {
+    void join_run(RunCells& cells);
     void clear();
     Json save() const;
     Status load(const Json& saved);

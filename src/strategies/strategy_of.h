@@ -44,12 +44,10 @@ public:
         Status status = expect_state_object(saved);
         return status ? load_parts(saved, self()) : within(fill("{}: ", Self::kind), std::move(status));
     }
-    std::unique_ptr<Strategy> clone() const override {
-        auto copy = std::make_unique<Self>(static_cast<const Self&>(*this));
-        RunCells cells;
-        copy->join_run(cells);
-        return copy;
+    std::unique_ptr<Strategy> copy() const override {
+        return std::make_unique<Self>(static_cast<const Self&>(*this));
     }
+    void join_run(RunCells& cells) override { join_fields(self(), cells); }
     Shape shape() const override {
         std::vector<Shape> shapes;
         each_chain(static_cast<const Self&>(*this),
@@ -58,8 +56,6 @@ public:
     }
 
 protected:
-    void join_run(RunCells& cells) { join_fields(self(), cells); }
-
     ForcedRebalance forced_;
 
 private:

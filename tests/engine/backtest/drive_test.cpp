@@ -29,7 +29,7 @@ public:
     void reset() override {}
     Json save_state() const override { return {}; }
     Status load_state(const Json&) override { return {}; }
-    std::unique_ptr<Strategy> clone() const override { return std::make_unique<Diary>(*this); }
+    std::unique_ptr<Strategy> copy() const override { return std::make_unique<Diary>(*this); }
     Shape shape() const override { return {}; }
 
 private:

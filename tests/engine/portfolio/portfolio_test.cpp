@@ -123,6 +123,25 @@ TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
     }
 }
 
+// Each child keeps what it earns while the weights are what the children are worth, which the clone has to read
+// in books of its own.
+TEST(Portfolio, ClonesTheBooksOfItsChildrenWithTheWeightsThatReadThem) {
+    const Joint<Book> first(Book(1000)), second(Book(1000));
+    SingleAssetRules rules;
+    rules.enter_long = signal("10");
+    Children children;
+    children.emplace_back("a", std::make_unique<SingleAsset>(btc, rules, first));
+    children.emplace_back("b", std::make_unique<SingleAsset>(eth, SingleAssetRules(), second));
+    const Portfolio portfolio(Joint(Book(2000)), std::move(children),
+                              {.shares = {{equity_of(first), equity_of(second)}}, .rebalance = signal("0001")});
+
+    const std::unique_ptr<Strategy> clone = portfolio.clone();
+    PaperWallet account(2000);
+    const RunReport report = run(*clone, bars_of(btc, {100, 100, 200, 200, 200, 200}), account);
+    EXPECT_EQ(told(*report.attribution), "1: a buys 10 BTC at 100");
+    EXPECT_EQ(first->equity(), 1000);
+}
+
 TEST(Portfolio, IsBroughtBackFromOutside) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"}, {.name = "b"}});
     PaperWallet account(2000);

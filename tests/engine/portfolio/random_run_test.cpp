@@ -33,7 +33,7 @@ public:
     void reset() override { bar_ = 0; }
     Json save_state() const override { return bar_; }
     Status load_state(const Json& saved) override { return load(saved, bar_); }
-    std::unique_ptr<Strategy> clone() const override { return std::make_unique<Trader>(*this); }
+    std::unique_ptr<Strategy> copy() const override { return std::make_unique<Trader>(*this); }
     Shape shape() const override { return {}; }
 
 private:
@@ -101,9 +101,9 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
         for (const ShapeRow& shape : shapes) {
             SCOPED_TRACE(fill("{}, seed {}", shape.name, seed));
             PaperWallet alone = opened(GetParam()), shared = alone;
-            const PortfolioChild child(shape.name, shape.build(10'000).strategy);
-            Portfolio portfolio(Joint(Book(10'000)), {{child}}, {});
-            const RunReport expected = run(*child.strategy, bars, alone);
+            const std::unique_ptr<Strategy> child = shape.build(10'000).strategy;
+            Portfolio portfolio(Joint(Book(10'000)), {{PortfolioChild(shape.name, child->clone())}}, {});
+            const RunReport expected = run(*child, bars, alone);
             ASSERT_EQ(told(run(portfolio, bars, shared)), told(expected));
         }
     }
