@@ -144,8 +144,8 @@ struct Tag {
     const Form* other_form = nullptr;
     bool touches_host = false;
 
-    // It refuses fields that don't suit each other, and so perhaps what stands in for a placeholder in a check. Any
-    // other refusal holds whatever the value will be.
+    // It refuses fields that don't suit each other, and so perhaps what stands in for a placeholder in a check.
+    // Any other refusal holds whatever the value will be.
     bool weighs_fields = false;
 
     constexpr Tag weighing_its_fields() const {
