@@ -75,6 +75,16 @@ struct Account {
         }
     }
 
+    // Withdraws the working orders whose ids the question holds for.
+    void drop_orders(auto is_to_go) {
+        pending.erase_if([&](const Pending& order) { return is_to_go(order.id()); });
+        limits.erase_if([&](const RestingLimit& order) { return is_to_go(order.id); });
+        protective.erase_if([&](Protective& legs) {
+            legs.keep([&](const Leg& leg) { return !is_to_go(leg.id); });
+            return legs.is_empty();
+        });
+    }
+
     bool is_untouched() const;  // nothing held, and no order working
     void drop_all_orders();
 

@@ -74,12 +74,7 @@ void Desk::drop_orders_of(const Symbol& symbol) {
 }
 
 void Desk::drop_all_orders() {
-    account.pending.erase_if([&](const Pending& order) { return !is_aside(order.id()); });
-    account.limits.erase_if([&](const RestingLimit& order) { return !is_aside(order.id); });
-    account.protective.erase_if([&](Protective& legs) {
-        legs.keep([&](const Leg& leg) { return is_aside(leg.id); });
-        return legs.is_empty();
-    });
+    account.drop_orders([&](OrderId id) { return !is_aside(id); });
 }
 
 double Desk::equity() const {

@@ -99,13 +99,7 @@ Refusable PaperWallet::cancel_limit(const Symbol& symbol) {
 }
 
 Refusable PaperWallet::cancel(OrderId id) {
-    Account& account = desk_.account;
-    account.pending.erase_if([&](const Pending& order) { return order.id() == id; });
-    account.limits.erase_if([&](const RestingLimit& order) { return order.id == id; });
-    account.protective.erase_if([&](Protective& legs) {
-        legs.keep([&](const Leg& leg) { return leg.id != id; });
-        return legs.is_empty();
-    });
+    desk_.account.drop_orders([&](OrderId working) { return working == id; });
     return {};
 }
 
