@@ -83,6 +83,14 @@ Result<std::int64_t> read_time(const Json& value, std::string_view what, std::st
     return read_number(value, what, name, parse_integer<std::int64_t>);
 }
 
+Result<Candle> read_candle(std::span<const Json> values, std::string_view what) {
+    static constexpr std::string_view names[] = {"open", "high", "low", "close", "volume"};
+    const auto reals = read_reals(values, what, names);
+    if (!reals) return std::unexpected(reals.error());
+    const auto [open, high, low, close, volume] = *reals;
+    return Candle{open, high, low, close, volume};
+}
+
 double real_or_missing(std::span<const Json> row, std::size_t position) {
     return position < row.size() ? read_real(row[position], "", "").value_or(kMissing) : kMissing;
 }

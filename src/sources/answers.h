@@ -7,6 +7,7 @@
 
 #include "base/records.h"
 #include "http/message.h"
+#include "market/candle.h"
 #include "market/frequency.h"
 
 namespace torvex {
@@ -80,7 +81,9 @@ Result<std::array<double, count>> read_reals(std::span<const Json> values, std::
     }
     return reals;
 }
-inline constexpr std::string_view kBarNames[] = {"open", "high", "low", "close", "volume"};
+
+// The prices and the volume of a bar, in the order of Candle.
+Result<Candle> read_candle(std::span<const Json> values, std::string_view what);
 
 // For values that a row can do without.
 double real_or_missing(std::span<const Json> row, std::size_t position);

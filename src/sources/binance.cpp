@@ -21,7 +21,7 @@ struct Coin {
 Result<BarRow> read_bar(const Json& json) {
     const auto kline = read_kline(json, "kline");
     if (!kline) return std::unexpected(kline.error());
-    const auto prices = read_kline_prices(*kline, "kline ");
+    const auto prices = read_candle(kline->row.subspan(1), "kline ");
     if (!prices) return std::unexpected(prices.error());
     const std::span<const Json> row = kline->row;
     const bool has_trades = row.size() > 8 && !row[8].text();  // a count, and never the text of one

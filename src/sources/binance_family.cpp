@@ -38,11 +38,4 @@ Result<Kline> read_kline(const Json& json, std::string_view what) {
     return Kline{time, *row};
 }
 
-Result<Candle> read_kline_prices(const Kline& kline, std::string_view before_names) {
-    const auto prices = read_reals(kline.row.subspan(1), before_names, kBarNames);
-    if (!prices) return std::unexpected(prices.error());
-    const auto [open, high, low, close, volume] = *prices;
-    return Candle{open, high, low, close, volume};
-}
-
 }  // namespace torvex

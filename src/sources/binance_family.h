@@ -74,13 +74,12 @@ Result<std::string> find_kline_word(Frequency interval);
 
 std::unexpected<Refusal> refuse_binance_response(const http::Response& response);
 
-// A bar of a market. `what` names the row in refusals, `before_names` stands before the names of its values.
+// A bar of a market. `what` names the row in refusals.
 struct Kline {
     std::int64_t time;
     std::span<const Json> row;
 };
 Result<Kline> read_kline(const Json& row, std::string_view what);
-Result<Candle> read_kline_prices(const Kline& kline, std::string_view before_names);
 
 // Pages of rows in the order of time. Each begins a millisecond after the latest row of the page before.
 struct Pages {

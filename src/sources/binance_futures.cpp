@@ -145,7 +145,7 @@ Result<std::int64_t> FeedReader::take_kline(const Json& row, Fold& fold) const {
     const auto kline = read_kline(row, fill("{}: kline", feed_.path));
     if (!kline) return std::unexpected(kline.error());
     if (!feed_.has_prices) return kline->time;
-    const auto prices = read_kline_prices(*kline, "");
+    const auto prices = read_candle(kline->row.subspan(1), "");
     if (!prices) return std::unexpected(prices.error());
     fold.add(kline->time, *prices);
     return kline->time;

@@ -77,10 +77,9 @@ std::unexpected<Refusal> refuse_answer(const http::Response& response) {
 Result<BarRow> read_bar(const CandleRow& row) {
     const Result<std::int64_t> start = read_time(row.start, "candle ", "start");
     if (!start) return std::unexpected(start.error());
-    const auto bar = read_reals({{row.open, row.high, row.low, row.close, row.volume}}, "candle ", kBarNames);
-    if (!bar) return std::unexpected(bar.error());
-    const auto [open, high, low, close, volume] = *bar;
-    return BarRow{to_milliseconds(*start), {open, high, low, close, volume}};
+    const auto candle = read_candle({{row.open, row.high, row.low, row.close, row.volume}}, "candle ");
+    if (!candle) return std::unexpected(candle.error());
+    return BarRow{to_milliseconds(*start), *candle};
 }
 
 }  // namespace

@@ -58,11 +58,9 @@ Result<BarRow> read_bar(const Json& json) {
     if (!row) return std::unexpected(row.error());
     const auto time = read_time((*row)[0], "candle ", "ts");
     if (!time) return std::unexpected(time.error());
-    const auto bar = read_reals(row->subspan(1), "candle ", kBarNames);
-    if (!bar) return std::unexpected(bar.error());
-    const auto [open, high, low, close, volume] = *bar;
-    return BarRow{
-        *time, {open, high, low, close, volume}, {real_or_missing(*row, 6), real_or_missing(*row, 7)}};
+    const auto candle = read_candle(row->subspan(1), "candle ");
+    if (!candle) return std::unexpected(candle.error());
+    return BarRow{*time, *candle, {real_or_missing(*row, 6), real_or_missing(*row, 7)}};
 }
 
 }  // namespace
