@@ -80,14 +80,18 @@ def test_providers_by_their_ids(monkeypatch):
     listing = {**PROVIDERS, "binance-vision": "api.binance.com", "binance-vision-futures": "fapi.binance.com"}
     with Server(None) as proxy:
         monkeypatch.setenv("https_proxy", proxy.url)
-        for provider, host in PROVIDERS.items():
+
+        def expect_request_to(host, call):
+            # The last request need not be the call's own: those that an earlier call gave up may still come in.
+            before = proxy.targets().count(f"{host}:443")
             with raises(FetchError, "network error: "):
-                torvex.fetch(provider, "X", since="1d ago", output="dict")
-            assert proxy.targets()[-1] == f"{host}:443"
+                call()
+            assert proxy.targets().count(f"{host}:443") > before
+
+        for provider, host in PROVIDERS.items():
+            expect_request_to(host, lambda: torvex.fetch(provider, "X", since="1d ago", output="dict"))
             if provider != "yfinance":
-                with raises(FetchError, "network error: "):
-                    torvex.tickers(provider)
-                assert proxy.targets()[-1] == f"{listing[provider]}:443"
+                expect_request_to(listing[provider], lambda: torvex.tickers(provider))
     with raises(FetchError, "yfinance does not support ticker enumeration"):
         torvex.tickers("yfinance")
     for function in (torvex.tickers, lambda id: torvex.fetch(id, "X")):
