@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/long_series.h"
+
 namespace torvex {
 namespace {
 
@@ -9,7 +11,7 @@ class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars) : strategy_(strategy), account_(account) {
         report_.initial_equity = account.equity();
-        report_.equity_curve.reserve(bars);
+        report_.equity_curve = room_for<double>(bars);
     }
 
     void take(const Snapshot& bar) {

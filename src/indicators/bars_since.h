@@ -10,7 +10,7 @@ struct BarsSince {
     using Step = double(bool);
     std::optional<std::uint64_t> count{};
 
-    MaybeReal push(std::optional<bool> signal) {
+    MaybeReal push(MaybeBool signal) {
         if (signal) {
             if (*signal) {
                 count = 0;

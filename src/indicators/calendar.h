@@ -37,9 +37,9 @@ struct IsWeekend {
     using Step = bool(Atom);
     static constexpr bool saves_value = false;
 
-    std::optional<bool> push(const Atom& atom) const {
+    MaybeBool push(const Atom& atom) const {
         const MaybeReal day = Calendar{CalendarField::day_of_week}.push(atom);
-        return day ? std::optional(*day > 5.0) : std::nullopt;
+        return day ? MaybeBool(*day > 5.0) : MaybeBool();
     }
 };
 
@@ -47,9 +47,9 @@ struct IsWeekday {
     using Step = bool(Atom);
     static constexpr bool saves_value = false;
 
-    std::optional<bool> push(const Atom& atom) const {
-        const std::optional<bool> weekend = IsWeekend{}.push(atom);
-        return weekend ? std::optional(!*weekend) : std::nullopt;
+    MaybeBool push(const Atom& atom) const {
+        const MaybeBool weekend = IsWeekend{}.push(atom);
+        return weekend ? MaybeBool(!*weekend) : MaybeBool();
     }
 };
 

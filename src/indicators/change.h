@@ -12,8 +12,8 @@ struct Between {
     static constexpr std::array sources{"inner"};
     Maybe<T> before{};
 
-    std::optional<bool> push(Maybe<T> now) {
-        const auto event = before && now ? std::optional<bool>(Event{}(*before, *now)) : std::nullopt;
+    MaybeBool push(Maybe<T> now) {
+        const MaybeBool event = before && now ? MaybeBool(Event{}(*before, *now)) : MaybeBool();
         before = now;
         return event;
     }

@@ -15,7 +15,7 @@ struct CrossesAbove : BecameTrue {
 
     explicit CrossesAbove(Tolerance tolerance = {}) : tolerance(tolerance) {}
 
-    std::optional<bool> push(MaybeReal left, MaybeReal right) {
+    MaybeBool push(MaybeReal left, MaybeReal right) {
         if (!left || !right) return BecameTrue::push({});
         return BecameTrue::push(tolerance.is_above(*left, *right));
     }
@@ -31,7 +31,7 @@ struct CrossesBelow : CrossesAbove {
     static constexpr std::array sources{"rhs", "lhs"};
     using CrossesAbove::CrossesAbove;
 
-    std::optional<bool> push(MaybeReal left, MaybeReal right) { return CrossesAbove::push(right, left); }
+    MaybeBool push(MaybeReal left, MaybeReal right) { return CrossesAbove::push(right, left); }
 };
 
 // The crossing of strategy documents, where GtOp crosses above and LtOp below. It fires on the same bars, but
@@ -47,7 +47,7 @@ struct DocumentCrossing {
 
         explicit Changes(Tolerance tolerance) : comparison(Compare(tolerance)) {}
 
-        std::optional<bool> push(MaybeReal left, MaybeReal right) {
+        MaybeBool push(MaybeReal left, MaybeReal right) {
             return Change<bool>::push(comparison.push(left, right));
         }
         static constexpr auto stages() { return std::tuple{state("inner", &Changes::comparison)}; }
@@ -58,9 +58,9 @@ struct DocumentCrossing {
     explicit DocumentCrossing(Tolerance tolerance = {})
         : comparison(Compare(tolerance)), changes(Changes(tolerance)) {}
 
-    std::optional<bool> push(MaybeReal left, MaybeReal right) {
+    MaybeBool push(MaybeReal left, MaybeReal right) {
         const auto holds = comparison.push(left, right), changed = changes.push(left, right);
-        return changed ? std::optional(*holds && *changed) : std::nullopt;
+        return changed ? MaybeBool(*holds && *changed) : MaybeBool();
     }
     Readiness readiness(Readiness sides) const { return sides.then(1); }
     static constexpr auto stages() {

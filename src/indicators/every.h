@@ -10,15 +10,15 @@ struct Every {
     static constexpr std::array<const char*, 0> sources{};
     std::uint64_t period;  // 0 never fires
     std::uint64_t seen = 0;
-    std::optional<bool> last{};
+    MaybeBool last{};
 
     explicit Every(std::uint64_t period) : period(period) {}
 
-    std::optional<bool> push() {
+    MaybeBool push() {
         seen = saturating_add(seen, 1);
         return last = period != 0 && seen % period == 0;
     }
-    std::optional<bool> value() const { return last; }
+    MaybeBool value() const { return last; }
     Readiness readiness(Readiness) const { return {}; }
     static constexpr auto fields() {
         return std::tuple{parameter("period", &Every::period), state("seen", &Every::seen),

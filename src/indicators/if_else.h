@@ -10,7 +10,7 @@ struct IfElse {
     using Step = double(bool, double, double);
     static constexpr std::array sources{"cond", "then", "otherwise"};
 
-    MaybeReal push(std::optional<bool> condition, MaybeReal then, MaybeReal otherwise) const {
+    MaybeReal push(MaybeBool condition, MaybeReal then, MaybeReal otherwise) const {
         if (!condition) return {};
         return *condition ? then : otherwise;
     }

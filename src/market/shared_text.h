@@ -1,4 +1,4 @@
-// An immutable text that copies share: overlay cells, symbols and stream names.
+// An immutable text that copies share: overlay cells and stream names.
 #pragma once
 
 #include <memory>

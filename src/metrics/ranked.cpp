@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
+#include "base/long_series.h"
 #include "wallet/marked_sum.h"
 
 namespace torvex {
 
 // Keys are in one order whatever the values, while no sort can be trusted with NaNs.
-Ranked::Ranked(std::span<const double> values) : keys_(values.size()), settled_{values.size()} {
-    for (std::size_t i = 0; i < values.size(); ++i) keys_[i] = sort_key(std::bit_cast<std::int64_t>(values[i]));
+Ranked::Ranked(std::span<const double> values)
+    : keys_(room_for<std::int64_t>(values.size())), settled_{values.size()} {
+    for (const double value : values) keys_.push_back(sort_key(std::bit_cast<std::int64_t>(value)));
 }
 
 double Ranked::at(std::size_t rank) {

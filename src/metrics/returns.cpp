@@ -2,17 +2,18 @@
 
 #include <limits>
 
+#include "base/long_series.h"
 #include "indicators/movement.h"
 
 namespace torvex {
 
 std::vector<double> per_bar_returns(std::span<const double> equity, double initial_equity) {
-    std::vector<double> returns(equity.size());
+    auto returns = room_for<double>(equity.size());
     double before = initial_equity;
-    for (std::size_t i = 0; i < equity.size(); ++i) {
-        const double change = (equity[i] - before) / before;
-        returns[i] = before == 0.0 ? 0.0 : change;
-        before = equity[i];
+    for (const double value : equity) {
+        const double change = (value - before) / before;
+        returns.push_back(before == 0.0 ? 0.0 : change);
+        before = value;
     }
     return returns;
 }

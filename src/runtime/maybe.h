@@ -84,6 +84,34 @@ private:
 };
 using MaybeReal = InPlace<double>;
 
+// The same for a bool, in one byte. An std::optional is written as two and then copied as one word, which the
+// processor can't do before both have reached its cache.
+class MaybeBool {
+public:
+    constexpr MaybeBool() = default;
+    constexpr MaybeBool(std::nullopt_t) {}
+    constexpr MaybeBool(bool value) : state_(value) {}
+    constexpr MaybeBool(const std::optional<bool>& value) : state_(value ? *value : nothing) {}
+
+    constexpr bool has_value() const { return state_ != nothing; }
+    constexpr explicit operator bool() const { return has_value(); }
+    constexpr bool operator*() const { return state_ == true; }
+    constexpr bool value_or(bool other) const { return has_value() ? **this : other; }
+    constexpr bool operator==(const MaybeBool&) const = default;
+
+    Json save() const { return has_value() ? Json(**this) : Json(); }
+    Status load(const Json& saved) {
+        std::optional<bool> value;
+        const Status status = torvex::load(saved, value);
+        if (status) *this = value;
+        return status;
+    }
+
+private:
+    static constexpr std::uint8_t nothing = 2;
+    std::uint8_t state_ = nothing;
+};
+
 template <class T>
 struct MaybeOf {
     using type = std::optional<T>;
@@ -91,6 +119,10 @@ struct MaybeOf {
 template <>
 struct MaybeOf<double> {
     using type = MaybeReal;
+};
+template <>
+struct MaybeOf<bool> {
+    using type = MaybeBool;
 };
 template <>
 struct MaybeOf<Candle> {

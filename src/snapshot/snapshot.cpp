@@ -43,7 +43,9 @@ struct Snapshot::Body {
         const auto found = ready->find(symbol.hash());
         return found == ready->end() ? entries.size() : found->second;
     }
-    void drop_index() { delete index.exchange(nullptr, std::memory_order_relaxed); }
+    void drop_index() {
+        if (index.load(std::memory_order_relaxed)) delete index.exchange(nullptr, std::memory_order_relaxed);
+    }
 
 private:
     std::atomic<const SymbolIndex*> index = nullptr;
@@ -107,10 +109,14 @@ void Snapshot::push(std::optional<Symbol> symbol, std::optional<StreamId> stream
 }
 
 void Snapshot::assign(const Selector& selector, Atom atom) {
-    Body& body = own_body();
-    std::erase_if(body.entries,
-                  [&](const Entry& entry) { return selector.matches(entry.symbol, entry.stream); });
-    body.entries.push_back({selector.symbol, selector.stream, std::move(atom)});
+    std::vector<Entry>& entries = own_body().entries;
+    // A run over a frame puts each bar in the place of the last one.
+    if (entries.size() == 1 && entries[0].symbol == selector.symbol && entries[0].stream == selector.stream) {
+        entries[0].atom = std::move(atom);
+        return;
+    }
+    std::erase_if(entries, [&](const Entry& entry) { return selector.matches(entry.symbol, entry.stream); });
+    entries.push_back({selector.symbol, selector.stream, std::move(atom)});
 }
 
 }  // namespace torvex

@@ -2,6 +2,8 @@
 
 #include <bit>
 #include <cstring>
+#include <mutex>
+#include <unordered_map>
 
 namespace torvex {
 namespace {
@@ -16,6 +18,11 @@ std::uint64_t take(std::string_view& bytes) {
 }
 static_assert(std::endian::native == std::endian::little);
 
+struct HashOfText {
+    using is_transparent = void;
+    std::size_t operator()(std::string_view text) const { return fx_hash(text); }
+};
+
 }  // namespace
 
 std::uint64_t fx_hash(std::string_view bytes) {
@@ -25,6 +32,14 @@ std::uint64_t fx_hash(std::string_view bytes) {
     if (bytes.size() >= 2) state = fx_step(state, take<std::uint16_t>(bytes));
     if (!bytes.empty()) state = fx_step(state, take<std::uint8_t>(bytes));
     return state;
+}
+
+const Symbol::Name& Symbol::name_of(std::string_view text) {
+    static std::mutex lock;
+    static auto& names = *new std::unordered_map<std::string, std::uint64_t, HashOfText, std::equal_to<>>;
+    const std::lock_guard guard(lock);
+    const auto known = names.find(text);
+    return known == names.end() ? *names.emplace(text, fx_hash(text)).first : *known;
 }
 
 }  // namespace torvex

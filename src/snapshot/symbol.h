@@ -15,25 +15,25 @@ constexpr std::uint64_t fx_step(std::uint64_t state, std::uint64_t word) {
 }
 std::uint64_t fx_hash(std::string_view bytes);
 
-// An asset's name. Its hash is computed once, so that different symbols differ without a look at the text.
+// An asset's name. There is one text for each name in a process, which stays for good: copying a symbol counts
+// nothing that several threads would write to, and equal symbols are known without a look at their texts.
 class Symbol {
 public:
-    explicit Symbol(std::string_view text) : text_(std::string(text)), hash_(fx_hash(text)) {}
+    explicit Symbol(std::string_view text) : name_(&name_of(text)) {}
 
-    const std::string& str() const { return text_.str(); }
-    std::uint64_t hash() const { return hash_; }
-    bool is_same_object(const Symbol& other) const { return text_.is_same_object(other.text_); }
+    const std::string& str() const { return name_->first; }
+    std::uint64_t hash() const { return name_->second; }
 
-    friend bool operator==(const Symbol& left, const Symbol& right) {
-        return left.hash_ == right.hash_ && left.text_ == right.text_;
-    }
+    bool operator==(const Symbol&) const = default;
     friend std::strong_ordering operator<=>(const Symbol& left, const Symbol& right) {
         return left.str() <=> right.str();
     }
 
 private:
-    SharedText text_;
-    std::uint64_t hash_;
+    using Name = std::pair<const std::string, std::uint64_t>;  // with its hash
+    static const Name& name_of(std::string_view text);
+
+    const Name* name_;
 };
 
 // The series an entry came from: the token of a frequency ("1h") or the name of a bar builder ("dollar-1e6").

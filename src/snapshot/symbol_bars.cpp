@@ -3,21 +3,13 @@
 namespace torvex {
 
 std::span<const SymbolBar> SymbolBars::of(const Snapshot& snapshot) {
-    std::size_t count = 0;
+    bars_.clear();
     for (const auto& [symbol, stream, atom] : snapshot.entries()) {
         if (!symbol || !atom.candle) continue;
-        const bool is_first = count == 0 || snapshot.bar_of(*symbol) == &*atom.candle;
-        if (!is_first) continue;
-        if (count == bars_.size()) {
-            bars_.push_back({*symbol, *atom.candle});
-        } else {
-            // The same text, mostly: then there is no reference to count.
-            if (!bars_[count].symbol.is_same_object(*symbol)) bars_[count].symbol = *symbol;
-            bars_[count].bar = *atom.candle;
-        }
-        ++count;
+        const bool is_first = bars_.empty() || snapshot.bar_of(*symbol) == &*atom.candle;
+        if (is_first) bars_.push_back({*symbol, *atom.candle});
     }
-    return std::span(bars_).first(count);
+    return bars_;
 }
 
 }  // namespace torvex

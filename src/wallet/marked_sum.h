@@ -23,11 +23,23 @@ std::vector<std::int64_t>& no_keys();
 
 template <std::ranges::input_range Values>
 double marked_sum(double start, Values&& values) {
-    std::vector<std::int64_t>& keys = no_keys();
+    double only = 0.0;  // most accounts hold one symbol, whose value needs neither room nor order
+    std::vector<std::int64_t>* keys = nullptr;
+    const auto add_key = [&](double value) { keys->push_back(sort_key(std::bit_cast<std::int64_t>(value))); };
     for (const double value : values) {
-        if (value != 0.0) keys.push_back(sort_key(std::bit_cast<std::int64_t>(value)));
+        if (value == 0.0) continue;
+        if (!keys && only == 0.0) {
+            only = value;
+            continue;
+        }
+        if (!keys) {
+            keys = &no_keys();
+            add_key(only);
+        }
+        add_key(value);
     }
-    return sum_sorted(start, keys);
+    if (keys) return sum_sorted(start, *keys);
+    return only == 0.0 ? start : start + only;
 }
 
 }  // namespace torvex

@@ -33,6 +33,11 @@ public:
     // Null where the table has nothing for the symbol. Stays valid until the symbol is erased.
     const T* find(const Symbol& symbol) const {
         if (entries_.empty()) return nullptr;
+        // Most accounts trade one symbol, which is quicker compared than searched for.
+        if (entries_.size() == 1) {
+            const auto& [only, value] = *entries_.begin();
+            return only == symbol ? &value : nullptr;
+        }
         const auto place = places_.find(symbol);
         return place == places_.end() ? nullptr : place->second;
     }

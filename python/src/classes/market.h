@@ -1,8 +1,6 @@
 // The Python classes of the market data, and the ways in which callers may write a key, a stream or a cadence.
 #pragma once
 
-#include <functional>
-
 #include "market/atom.h"
 #include "python/src/toolkit/classes.h"
 #include "snapshot/snapshot.h"
@@ -38,10 +36,8 @@ Selector coerce_selector(PyObject* value);
 
 // One bar: an Atom, or a Candle that becomes an atom of its own.
 Atom extract_atom(PyObject* sample);
-// One bar of several assets: a Snapshot, or a dict of atoms or candles. `shared` may put a symbol that stands
-// for the same text in place of a new one.
-using SharedSymbol = std::function<Symbol(const Symbol&)>;
-Snapshot extract_snapshot(PyObject* sample, const SharedSymbol& shared = std::identity());
+// One bar of several assets: a Snapshot, or a dict of atoms or candles.
+Snapshot extract_snapshot(PyObject* sample);
 
 // Values nested in the reprs of others.
 std::string debug(const Candle& candle);

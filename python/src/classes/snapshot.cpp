@@ -90,7 +90,7 @@ Atom extract_atom(PyObject* sample) {
           "identity() and pass a float.)");
 }
 
-Snapshot extract_snapshot(PyObject* sample, const SharedSymbol& shared) {
+Snapshot extract_snapshot(PyObject* sample) {
     if (is_instance<Snapshot>(sample)) return *Shared<Snapshot>(sample);
     if (!PyDict_Check(sample)) {
         raise(PyExc_TypeError,
@@ -101,7 +101,6 @@ Snapshot extract_snapshot(PyObject* sample, const SharedSymbol& shared) {
     for (Py_ssize_t position = 0; PyDict_Next(sample, &position, &key, &value);) {
         Atom atom = extract_atom(value);
         Selector selector = coerce_selector(key);
-        if (is_text(key)) selector.symbol = shared(*selector.symbol);
         snapshot.push(std::move(selector.symbol), std::move(selector.stream), std::move(atom));
     }
     return snapshot;

@@ -1,7 +1,6 @@
 #include "python/src/feed/input.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "python/src/classes/market.h"
 
@@ -92,15 +91,11 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
     if (!iterator) {
         raise(PyExc_TypeError, "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values");
     }
-    std::unordered_map<std::string, Symbol> symbols;
-    const auto shared = [&](const Symbol& symbol) {
-        return symbols.try_emplace(symbol.str(), symbol).first->second;
-    };
     std::vector<Snapshot> snapshots;
     while (const Ref item = next_item(iterator)) {
         // The interpreter sees no signal while it iterates over a list.
         checked(PyErr_CheckSignals());
-        snapshots.push_back(extract_snapshot(item.get(), shared));
+        snapshots.push_back(extract_snapshot(item.get()));
     }
     return snapshots;
 }

@@ -66,7 +66,7 @@ private:
     Column column_;
 };
 
-// The snapshots of any iterable, read once. Entries with the same symbol share it.
+// The snapshots of any iterable, read once.
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data);
 
 template <>

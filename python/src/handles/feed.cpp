@@ -25,10 +25,10 @@ struct Booleans {
     static constexpr const char* dtype = "uint8";
     static constexpr char format = 'B';
 
-    static void write(std::span<const std::optional<bool>> outputs, std::uint8_t* elements) {
+    static void write(std::span<const MaybeBool> outputs, std::uint8_t* elements) {
         std::ranges::transform(outputs, elements, in_list);
     }
-    static bool in_list(std::optional<bool> output) { return output.value_or(false); }
+    static bool in_list(MaybeBool output) { return output.value_or(false); }
     static Ref finished(const Ref& numpy, const Ref& array) {
         return call(attribute(array.get(), "view").get(), attribute(numpy.get(), "bool_"));
     }

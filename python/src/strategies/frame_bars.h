@@ -12,6 +12,7 @@ public:
 
     const Snapshot* next() override;
     std::size_t size() const override { return columns_.size(); }
+    CandleColumns& rows() { return columns_; }
 
 private:
     CandleColumns columns_;

@@ -6,19 +6,19 @@
 namespace torvex::python {
 namespace {
 
-// A chain over the bars of one series.
-template <class Out>
-class Lifted final : public Cloned<Lifted<Out>, Snapshot, Out> {
+// A chain over the bars of one series, as atoms or as candles.
+template <class In, class Out>
+class Lifted final : public Cloned<Lifted<In, Out>, Snapshot, Out> {
 public:
-    Lifted(Chain<Atom, Out> chain, OwnSymbol own)
+    Lifted(Chain<In, Out> chain, OwnSymbol own)
         : Cloned<Lifted, Snapshot, Out>(Shape::over({chain->shape()})),
           chain_(std::move(chain)),
           own_(std::move(own)) {}
 
     Maybe<Out> update(const Snapshot& bar) override {
-        if (!this->shape().reads_input) return last_ = chain_->update(Atom{Candle{}, {}, {}});
+        if (!this->shape().reads_input) return last_ = step(Atom{Candle{}, {}, {}});
         const Atom* atom = only_.update(bar);
-        return last_ = atom && is_own(bar, atom) ? chain_->update(*atom) : Maybe<Out>();
+        return last_ = atom && is_own(bar, atom) ? step(*atom) : Maybe<Out>();
     }
     Maybe<Out> value() const override { return last_; }
     Readiness readiness() const override { return chain_->readiness(); }
@@ -28,7 +28,16 @@ public:
     }
     void join_run(RunCells& cells) override { chain_->join_run(cells); }
 
+    const Chain<In, Out>& chain() const { return chain_; }
+
 private:
+    Maybe<Out> step(const Atom& atom) {
+        if constexpr (std::is_same_v<In, Atom>) {
+            return chain_->update(atom);
+        } else {
+            return atom.candle ? chain_->update(*atom.candle) : Maybe<Out>();
+        }
+    }
     bool is_own(const Snapshot& bar, const Atom* atom) const {
         if (!own_) return true;
         const auto entry =
@@ -36,9 +45,43 @@ private:
         return !entry->symbol || *entry->symbol == *own_;
     }
 
-    Chain<Atom, Out> chain_;
+    Chain<In, Out> chain_;
     OwnSymbol own_;
     Pick only_;
+    Maybe<Out> last_{};
+};
+
+// A chain over the rows of a frame, one for each bar of the run.
+template <class Out>
+class OverRows final : public Cloned<OverRows<Out>, Snapshot, Out> {
+public:
+    OverRows(Chain<Candle, Out> chain, CandleColumns& rows)
+        : Cloned<OverRows, Snapshot, Out>(chain->shape()), chain_(std::move(chain)), rows_(&rows) {}
+
+    Maybe<Out> update(const Snapshot&) override {
+        const std::size_t place = row_ % kSlice;
+        if (place == 0) {
+            const std::size_t count = std::min(kSlice, rows_->size() - row_);
+            const Slice<Out> values = chain_->update_slice(rows_->slice(row_, count), values_);
+            if (values.data() != values_) std::ranges::copy(values, values_);
+        }
+        ++row_;
+        return last_ = values_[place];
+    }
+    Maybe<Out> value() const override { return last_; }
+    Readiness readiness() const override { return chain_->readiness(); }
+    void reset() override {
+        chain_->reset();
+        row_ = 0;
+        last_ = {};
+    }
+    void join_run(RunCells& cells) override { chain_->join_run(cells); }
+
+private:
+    Chain<Candle, Out> chain_;
+    CandleColumns* rows_;
+    std::size_t row_ = 0;
+    Maybe<Out> values_[kSlice];  // of the slice that row_ lies in
     Maybe<Out> last_{};
 };
 
@@ -47,15 +90,25 @@ Chain<Snapshot, Out> over_snapshots(const Carrier<Out, Constant...>& handle, con
                                     std::string_view refusal) {
     const Root root = root_of(handle);
     if (root == Root::identity) raise(PyExc_ValueError, refusal);
-    const bool is_over_bars = root == Root::candle || root == Root::atom;
-    Chain<Snapshot, Out> chain =
-        is_over_bars ? Chain<Snapshot, Out>(Lifted<Out>(under<Atom>(handle), own)) : under<Snapshot>(handle);
+    Chain<Snapshot, Out> chain = root == Root::candle ? Lifted(under<Candle>(handle), own)
+                                 : root == Root::atom ? Lifted(under<Atom>(handle), own)
+                                                      : under<Snapshot>(handle);
     RunCells lines(RunCells::Taken::lines);
     chain->join_run(lines);
     return chain;
 }
 
+template <class Out>
+void put_over_rows(Chain<Snapshot, Out>& rule, CandleColumns& rows) {
+    if (const auto* lifted = dynamic_cast<const Lifted<Candle, Out>*>(&*rule)) {
+        rule = OverRows<Out>(lifted->chain(), rows);
+    }
+}
+
 }  // namespace
+
+void over_rows(Signal& rule, CandleColumns& rows) { put_over_rows(rule, rows); }
+void over_rows(Source& rule, CandleColumns& rows) { put_over_rows(rule, rows); }
 
 Signal rooted(const AnySignal& signal, const OwnSymbol& own) {
     return over_snapshots(

@@ -6,6 +6,7 @@
 // several series stops the run. A chain that reads no bar, such as every(20), steps on all of them.
 #pragma once
 
+#include "python/src/feed/input.h"
 #include "python/src/handles/handles.h"
 #include "strategies/leg.h"
 
@@ -16,6 +17,11 @@ using OwnSymbol = std::optional<Symbol>;
 // Chains over plain numbers are refused.
 Signal rooted(const AnySignal& signal, const OwnSymbol& own = {});
 Source rooted(const AnySource& source, const OwnSymbol& own = {});
+
+// All rows of a frame are known before the run, so a rule over the bars of one series can take them in slices,
+// which is much quicker than one by one. Others stay as they are.
+void over_rows(Signal& rule, CandleColumns& rows);
+void over_rows(Source& rule, CandleColumns& rows);
 
 // Whether a chain reads bars and leaves open of which series.
 template <class Out, class... Constant>

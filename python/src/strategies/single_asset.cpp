@@ -1,5 +1,6 @@
 #include "python/src/strategies/builders.h"
 #include "python/src/strategies/frame_bars.h"
+#include "python/src/strategies/rooting.h"
 #include "python/src/strategies/run.h"
 #include "python/src/wallet/account_classes.h"
 
@@ -43,7 +44,11 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
 Ref run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
-    return run(wallet, bars, [&](double equity) { return self.build(equity); });
+    return run(wallet, bars, [&](double equity) {
+        Builder over_frame = self;
+        each_chain(static_cast<LegRules&>(over_frame.rules), [&](auto& rule) { over_rows(rule, bars.rows()); });
+        return over_frame.build(equity);
+    });
 }
 
 std::string write(const Builder& self) {

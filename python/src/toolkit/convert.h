@@ -176,6 +176,10 @@ template <>
 struct To<MaybeReal> {
     static Ref convert(MaybeReal value) { return value ? to_python(*value) : none(); }
 };
+template <>
+struct To<MaybeBool> {
+    static Ref convert(MaybeBool value) { return value ? to_python(*value) : none(); }
+};
 template <class T>
 struct To<std::optional<T>> {
     static Ref convert(const std::optional<T>& value) { return value ? to_python(*value) : none(); }

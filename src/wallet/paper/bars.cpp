@@ -155,15 +155,14 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
     Account& account = desk_.account;
     fed_.clear();
     for (const auto& [symbol, fed] : bars) {
-        const Candle bar{finite(fed.open), finite(fed.high), finite(fed.low), finite(fed.close),
-                         finite(fed.volume)};
         Quote& quote = account.bars[symbol];
         if (quote.bar_number != account.bar_number) {
-            quote = {bar, quote.bar.close, account.bar_number};
+            quote.close_before = quote.bar.close;
+            quote.bar_number = account.bar_number;
             fed_.push_back({&symbol, &quote});
-        } else {
-            quote.bar = bar;
         }
+        quote.bar = {finite(fed.open), finite(fed.high), finite(fed.low), finite(fed.close),
+                     finite(fed.volume)};
     }
 }
 

@@ -19,7 +19,7 @@ struct Time {
 };
 struct IsHigh {
     using Step = bool(double);
-    std::optional<bool> push(double x) const { return x > 10.0; }
+    MaybeBool push(double x) const { return x > 10.0; }
 };
 
 AnyChain real() { return over(Field{BarField::close}, Atoms(Pick())); }

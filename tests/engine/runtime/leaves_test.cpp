@@ -152,7 +152,7 @@ TEST(FlatSlices, WriteNaNForNothingAndNumbersForBooleans) {
     bars[1] = no_candle;
     struct IsTwo {
         using Step = bool(double);
-        std::optional<bool> push(double x) { return x == 2.0; }
+        MaybeBool push(double x) { return x == 2.0; }
     };
     auto chain = over(IsTwo{}, close());
     std::vector<double> outputs(bars.size());

@@ -34,7 +34,7 @@ private:
 
 // "-01": nothing, then false, then true.
 inline Signal signal(std::string_view script, std::uint64_t warm_up = 0) {
-    std::vector<std::optional<bool>> values;
+    std::vector<MaybeBool> values;
     for (const char bar : script) values.push_back(bar == '-' ? std::nullopt : std::optional(bar == '1'));
     return Script<bool>(std::move(values), warm_up);
 }

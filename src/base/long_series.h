@@ -1,0 +1,22 @@
+// Memory for series of many values. The system hands it out a page at a time, when the page is first written to,
+// and for a million values that can take as long as computing them. Large pages are far fewer.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+namespace torvex {
+
+// Asks the system for them, where the memory is worth it. It may not comply.
+void use_large_pages(void* memory, std::size_t bytes);
+
+// An empty list with room for `count` values.
+template <class T>
+std::vector<T> room_for(std::size_t count) {
+    std::vector<T> values;
+    values.reserve(count);
+    use_large_pages(values.data(), count * sizeof(T));
+    return values;
+}
+
+}  // namespace torvex
