@@ -35,7 +35,7 @@ void crossover_by_hand(SingleAsset& rules, std::span<const Snapshot> bars) {
     const auto all = Size::value_fraction(1.0);
     while (const Snapshot* bar = source.next()) {
         const SymbolBar fed{traded, *bar->bar_of(traded)};
-        for (const Order& fill : account.advance({&fed, 1})) {
+        for (const Fill& fill : account.advance({&fed, 1})) {
             position.apply(fill);
             book.apply(fill);
         }

@@ -47,8 +47,8 @@ public:
 private:
     std::uint64_t bar_number() const { return report_.equity_curve.size(); }
 
-    void book(const std::vector<Order>& fills) {
-        for (const Order& fill : fills) {
+    void book(const std::vector<Fill>& fills) {
+        for (const Fill& fill : fills) {
             strategy_.on_fill(fill);
             report_.fills.push_back({bar_number(), fill});
         }
@@ -73,7 +73,7 @@ private:
 
 }  // namespace
 
-std::vector<Order> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
+std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
     for (const auto& [symbol, stream, atom] : bar.entries()) {
         if (symbol) account.observe(*symbol, atom);
     }

@@ -35,7 +35,7 @@ private:
 };
 
 // Feeds the bar of each symbol to an account, and gives its fills.
-std::vector<Order> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars);
+std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars);
 
 // An order that is submitted on one bar fills on the next at the earliest. An account that ends a bar with
 // nothing left is ruined: what is held is closed, and the strategy trades no more.

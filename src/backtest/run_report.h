@@ -8,9 +8,9 @@
 
 namespace torvex {
 
-struct Fill {
+struct BarFill {
     std::uint64_t bar;
-    Order order;
+    Fill fill;
 };
 
 struct Rejected {
@@ -22,7 +22,7 @@ struct Rejected {
 struct ChildFill {
     std::uint64_t child;  // in the order in which the children were added
     std::uint64_t bar;
-    Order order;
+    Fill fill;
     bool crossed;  // traded with a sibling: the account has no fill for it
 };
 
@@ -37,7 +37,7 @@ struct Attribution {
 };
 
 // A position that was open when a report began, and what its units cost on average.
-struct OpenLeg {
+struct OpenPosition {
     Symbol symbol;
     double units;  // signed
     double entry_price;
@@ -46,12 +46,12 @@ struct OpenLeg {
 struct RunReport {
     std::vector<double> equity_curve;  // the account at the end of each bar; 0 from the bar of a ruin on
     double initial_equity = 0.0;       // before the first bar
-    std::vector<Fill> fills{};
+    std::vector<BarFill> fills{};
     std::vector<Rejected> rejections{};
     std::optional<std::uint64_t> ruin_bar{};   // the first bar that ended with nothing left
     std::optional<Attribution> attribution{};  // of a portfolio
     std::optional<CarryCoverage> carry_coverage{};
-    std::vector<OpenLeg> open_legs{};  // which the fills may close, though none of them opened them
+    std::vector<OpenPosition> open_positions{};  // which the fills may close, though none of them opened them
 };
 
 }  // namespace torvex

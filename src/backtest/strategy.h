@@ -17,7 +17,7 @@ public:
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
 
-    virtual void on_fill(const Order& fill) = 0;
+    virtual void on_fill(const Fill& fill) = 0;
     virtual void on_reject(const Rejection&) {}
 
     // Resizes what is held on the next trade as if the strategy's own gate had fired, but for some symbols.

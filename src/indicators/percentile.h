@@ -1,4 +1,4 @@
-// Order statistics of the last `period` values.
+// Fill statistics of the last `period` values.
 #pragma once
 
 #include "indicators/parameters.h"

@@ -13,31 +13,31 @@ bool same_side(double left, double right) {
 }
 
 // What a fill closes of a position on the other side.
-Trade closed_by(const Fill& fill, double position, double entry_price, std::uint64_t entry_bar) {
-    const double units = std::fmin(std::fabs(position), fill.order.units);
-    const double gain = position > 0.0 ? fill.order.price - entry_price : entry_price - fill.order.price;
+Trade closed_by(const BarFill& fill, double position, double entry_price, std::uint64_t entry_bar) {
+    const double units = std::fmin(std::fabs(position), fill.fill.units);
+    const double gain = position > 0.0 ? fill.fill.price - entry_price : entry_price - fill.fill.price;
     const double cost = units * entry_price;
     return {.entry_bar = entry_bar,
             .exit_bar = fill.bar,
             .side = position > 0.0 ? Side::buy : Side::sell,
             .units = units,
             .entry_price = entry_price,
-            .exit_price = fill.order.price,
+            .exit_price = fill.fill.price,
             .pnl = gain * units,
             .return_ratio = cost > 0.0 ? gain * units / cost : 0.0};
 }
 
 }  // namespace
 
-Positions::Positions(std::span<const OpenLeg> legs) {
-    for (const OpenLeg& leg : legs) {
+Positions::Positions(std::span<const OpenPosition> legs) {
+    for (const OpenPosition& leg : legs) {
         legs_.push_back({leg, 0});
         open_ += !is_flat(leg.units);
     }
 }
 
-std::optional<Trade> Positions::book(const Fill& fill) {
-    const Order& order = fill.order;
+std::optional<Trade> Positions::book(const BarFill& fill) {
+    const Fill& order = fill.fill;
     const double traded = order.signed_units();
     if (traded == 0.0) return std::nullopt;  // a stored blotter may hold orders that never filled
     const auto leg = std::ranges::find(
@@ -70,14 +70,14 @@ void Positions::restart(std::uint64_t bar) {
     for (Leg& leg : legs_) leg.entry_bar = bar;
 }
 
-Blotter::Blotter(std::span<const Fill> fills, std::uint64_t bars, std::uint64_t first_bar,
+Blotter::Blotter(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
                  Positions positions) {
     std::uint64_t reached = first_bar;
     const auto go_to = [&](std::uint64_t bar) {
         if (positions.any_open() && bar > reached) exposed_bars += bar - reached;
         reached = bar;
     };
-    for (const Fill& fill : fills) {
+    for (const BarFill& fill : fills) {
         go_to(fill.bar);
         if (const auto trade = positions.book(fill)) trades.push_back(*trade);
     }

@@ -26,11 +26,11 @@ struct Trade {
 class Positions {
 public:
     // The legs count as opened on bar 0.
-    explicit Positions(std::span<const OpenLeg> legs = {});
+    explicit Positions(std::span<const OpenPosition> legs = {});
 
     // Gives the trade where the fill closes a position or a part of one. What stays open keeps its entry; only
     // what lies beyond a reversal begins with the fill.
-    std::optional<Trade> book(const Fill& fill);
+    std::optional<Trade> book(const BarFill& fill);
 
     bool any_open() const { return open_ > 0; }
 
@@ -39,7 +39,7 @@ public:
 
 private:
     struct Leg {
-        OpenLeg open;
+        OpenPosition open;
         std::uint64_t entry_bar;
     };
 
@@ -50,7 +50,7 @@ private:
 // What a run's fills came to.
 struct Blotter {
     // Of so many bars from `first_bar` on; `positions` are those that are open before it.
-    explicit Blotter(std::span<const Fill> fills, std::uint64_t bars = 0, std::uint64_t first_bar = 0,
+    explicit Blotter(std::span<const BarFill> fills, std::uint64_t bars = 0, std::uint64_t first_bar = 0,
                      Positions positions = Positions());
 
     std::vector<Trade> trades;       // in the order in which they closed

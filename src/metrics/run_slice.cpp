@@ -9,11 +9,11 @@ RunSlice whole_run(const RunReport& report) {
             .initial_equity = report.initial_equity,
             .ruin_bar = report.ruin_bar,
             .fills = report.fills,
-            .positions = Positions(report.open_legs)};
+            .positions = Positions(report.open_positions)};
 }
 
 Slicer::Slicer(const RunReport& report)
-    : report_(&report), ahead_(report.fills), positions_(report.open_legs) {}
+    : report_(&report), ahead_(report.fills), positions_(report.open_positions) {}
 
 void Slicer::go_to(std::uint64_t bar) {
     while (!ahead_.empty() && ahead_.front().bar < bar) {
@@ -25,7 +25,7 @@ void Slicer::go_to(std::uint64_t bar) {
 RunSlice Slicer::cut(std::uint64_t start, std::uint64_t end) {
     go_to(start);
     const std::span<const double> curve = report_->equity_curve;
-    const auto fills_end = std::ranges::lower_bound(ahead_, end, {}, &Fill::bar);
+    const auto fills_end = std::ranges::lower_bound(ahead_, end, {}, &BarFill::bar);
     RunSlice slice = {.equity = curve.subspan(start, end - start),
                       .initial_equity = start == 0 ? report_->initial_equity : curve[start - 1],
                       .first_bar = start,

@@ -10,7 +10,7 @@ struct RunSlice {
     double initial_equity;                    // before the first of the bars
     std::optional<std::uint64_t> ruin_bar{};  // counted from the first of the bars
     std::uint64_t first_bar = 0;
-    std::span<const Fill> fills{};
+    std::span<const BarFill> fills{};
     Positions positions{};  // open before the first of the bars, and counted as opened on it
 };
 
@@ -27,7 +27,7 @@ public:
 
 private:
     const RunReport* report_;
-    std::span<const Fill> ahead_;
+    std::span<const BarFill> ahead_;
     Positions positions_;
 };
 

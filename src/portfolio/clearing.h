@@ -42,9 +42,9 @@ struct Triggers {
 };
 
 // A fill or a refusal, for one child.
-struct ChildOrder {
+struct FillShare {
     std::uint64_t row;
-    Order order;
+    Fill fill;
 };
 struct ChildRejection {
     std::uint64_t row;
@@ -92,12 +92,12 @@ struct Clearing {
     void submit_triggers(Wallet& account);
 
     // --- what comes back: fills.cpp ---
-    std::vector<ChildOrder> on_fill(const Order& fill);
+    std::vector<FillShare> on_fill(const Fill& fill);
     void on_reject(const Rejection& rejection);
     void turn_down(const Flow& flow, WalletError error);
 
     // Takes the prices of a bar, and gives what the children trade with each other at its open.
-    std::vector<ChildOrder> update(const Snapshot& bar);
+    std::vector<FillShare> update(const Snapshot& bar);
 
     // --- as a part of the portfolio: saved_clearing.cpp ---
     void clear() { *this = Clearing(opening_cash); }

@@ -31,7 +31,7 @@ void share_out(Legs& legs, double units, auto weight) {
 // things. A share of the account is worth other units at the open than at the close: the difference falls to
 // those who are to hold the symbol. And what the account could not carry is missing from those who trade as it
 // did.
-Legs parts_of(const Clearing& clearing, const Flow& flow, const Order& fill) {
+Legs parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
     // What the order came to at the open, before the account cut it.
     const double due = toward(fill.side, std::fmax(fill.requested_units, fill.units));
@@ -69,7 +69,7 @@ Legs holdings(const Clearing& clearing, const Symbol& symbol) {
 
 // Closes all ledgers, because the account was closed by somebody else. What the children had asked for before
 // is void.
-Legs close_all(Clearing& clearing, const Order& fill) {
+Legs close_all(Clearing& clearing, const Fill& fill) {
     clearing.crossed.erase(fill.symbol);
     Legs parts = holdings(clearing, fill.symbol);
     for (Flow::Leg& part : parts) part = {part.row, -part.delta, clearing.next_id.take()};
@@ -95,7 +95,7 @@ void share_among_holders(Clearing& clearing, const Symbol& symbol, double units,
 }
 
 // Books one child's part.
-void book(Clearing& clearing, std::uint64_t row, const Order& fill) {
+void book(Clearing& clearing, std::uint64_t row, const Fill& fill) {
     Ledger& ledger = clearing.ledgers[row];
     const double before = ledger.position(fill.symbol);
     ledger.apply(fill);
@@ -109,13 +109,13 @@ void book(Clearing& clearing, std::uint64_t row, const Order& fill) {
 }
 
 // Gives the children their parts of a fill. Those who trade the way that the account did pay its commission.
-std::vector<ChildOrder> give(Clearing& clearing, const Legs& parts, const Order& fill) {
+std::vector<FillShare> give(Clearing& clearing, const Legs& parts, const Fill& fill) {
     const auto paying = traded_on(fill.side);
     const double all_paying = sum(parts, paying);
-    std::vector<ChildOrder> given;
+    std::vector<FillShare> given;
     for (const Flow::Leg& part : parts) {
         if (is_flat(part.delta)) continue;
-        Order own = fill;
+        Fill own = fill;
         own.side = part.delta > 0.0 ? Side::buy : Side::sell;
         own.units = own.requested_units = std::fabs(part.delta);
         own.commission = all_paying > 0.0 ? fill.commission * paying(part) / all_paying : 0.0;
@@ -145,13 +145,13 @@ double Clearing::position(std::size_t row, const Symbol& symbol) const {
     return ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0.0);
 }
 
-std::vector<ChildOrder> Clearing::update(const Snapshot& bar) {
-    std::vector<ChildOrder> given;
+std::vector<FillShare> Clearing::update(const Snapshot& bar) {
+    std::vector<FillShare> given;
     for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
         const double price = candle && is_price(candle->open) ? candle->open : price_of(marks, symbol);
-        const Order exchange{symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
-        for (ChildOrder& part : give(*this, exchanged(flow), exchange)) {
+        const Fill exchange{symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
+        for (FillShare& part : give(*this, exchanged(flow), exchange)) {
             given.push_back(std::move(part));
         }
     }
@@ -162,7 +162,7 @@ std::vector<ChildOrder> Clearing::update(const Snapshot& bar) {
     return given;
 }
 
-std::vector<ChildOrder> Clearing::on_fill(const Order& fill) {
+std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     const Symbol& symbol = fill.symbol;
     const double traded = fill.signed_units();
     Legs parts;

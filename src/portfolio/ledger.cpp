@@ -24,7 +24,7 @@ double Ledger::gross(const Marks& marks) const {
     return value;
 }
 
-void Ledger::apply(const Order& fill) {
+void Ledger::apply(const Fill& fill) {
     cash -= fill.signed_units() * fill.price + fill.commission;
     const double moved = position(fill.symbol) + fill.signed_units();
     is_flat(moved) ? positions.erase(fill.symbol) : void(positions[fill.symbol] = moved);

@@ -17,7 +17,7 @@ struct Ledger {
     double equity(const Marks& marks) const;
     double gross(const Marks& marks) const;  // the value of all positions, whichever way they are
 
-    void apply(const Order& fill);
+    void apply(const Fill& fill);
 
     static constexpr const char* name = "struct Ledger";
     static constexpr auto fields() {

@@ -22,18 +22,18 @@ Refusable LedgerWallet::cancel_protective(const Symbol& symbol) {
     return {};
 }
 
-std::vector<Order> LedgerWallet::settle_position(const Symbol& symbol, double target) {
+std::vector<Fill> LedgerWallet::settle_position(const Symbol& symbol, double target) {
     cancel_protective(symbol);
     set_position({symbol, target});
     return {};
 }
 
-std::vector<Order> LedgerWallet::flatten() {
+std::vector<Fill> LedgerWallet::flatten() {
     for (const auto& [symbol, units] : ledger_.positions) settle_position(symbol, 0.0);
     return {};
 }
 
-std::vector<Order> LedgerWallet::advance(std::span<const SymbolBar> bars) {
+std::vector<Fill> LedgerWallet::advance(std::span<const SymbolBar> bars) {
     ensure(bars.empty(), "LedgerWallet::update: the driver should update the account wallet, not a handle.");
     return {};
 }

@@ -31,8 +31,8 @@ public:
     Refusable cancel_protective(const Symbol& symbol) override;
 
     // Nothing fills at once.
-    std::vector<Order> settle_position(const Symbol& symbol, double target) override;
-    std::vector<Order> flatten() override;
+    std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
+    std::vector<Fill> flatten() override;
 
     bool can_short() const override { return account_.can_short(); }
     double deployment() const override { return account_.deployment(); }
@@ -42,7 +42,7 @@ public:
 
     // The portfolio hands over refusals, and prices come from the account.
     std::vector<Rejection> take_rejections() override { return {}; }
-    std::vector<Order> advance(std::span<const SymbolBar> bars) override;
+    std::vector<Fill> advance(std::span<const SymbolBar> bars) override;
 
     Submission set_limit(const Symbol&, Side, Size, double) override {
         return std::unexpected(WalletError::unsupported);

@@ -84,7 +84,7 @@ void Portfolio::rebalance(bool is_due) {
     }
 }
 
-void Portfolio::deliver(const std::vector<ChildOrder>& orders, bool crossed) {
+void Portfolio::deliver(const std::vector<FillShare>& orders, bool crossed) {
     for (const auto& [row, order] : orders) {
         attribution_.fills.push_back({row, attribution_.bars(), order, crossed});
         children_[row].strategy->on_fill(order);
@@ -97,7 +97,7 @@ void Portfolio::deliver_rejections() {
     }
 }
 
-void Portfolio::on_fill(const Order& fill) { deliver(clearing_.on_fill(fill), false); }
+void Portfolio::on_fill(const Fill& fill) { deliver(clearing_.on_fill(fill), false); }
 
 void Portfolio::on_reject(const Rejection& rejection) {
     clearing_.on_reject(rejection);

@@ -25,7 +25,7 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
-    void on_fill(const Order& fill) override;
+    void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
     std::optional<Attribution> take_attribution() override;
     void reset() override;
@@ -51,7 +51,7 @@ private:
 
     std::vector<double> weights() const;
     void rebalance(bool is_due);
-    void deliver(const std::vector<ChildOrder>& orders, bool crossed);
+    void deliver(const std::vector<FillShare>& orders, bool crossed);
     void deliver_rejections();
 
     Children children_;

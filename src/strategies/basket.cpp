@@ -108,7 +108,7 @@ void Basket::trade(Wallet& account) {
     }
 }
 
-void Basket::on_fill(const Order& fill) {
+void Basket::on_fill(const Fill& fill) {
     if (Member* member = members_.find(fill.symbol)) member->position->apply(fill);
     book_->apply(fill);
 }

@@ -46,7 +46,7 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
-    void on_fill(const Order& fill) override;
+    void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "basket";
     static constexpr auto fields() {

@@ -14,7 +14,7 @@ std::optional<double> share(double part, double whole) {
 }
 
 // Changes the units of a leg and gives what was earned with those that it gave up.
-double trade(BookLeg& leg, double units, double price) {
+double trade(BookPosition& leg, double units, double price) {
     const double before = is_flat(leg.units) ? 0.0 : leg.units;
     leg.units += units;
     const double after = is_flat(leg.units) ? 0.0 : leg.units;
@@ -34,7 +34,7 @@ double trade(BookLeg& leg, double units, double price) {
 }
 
 // A bar without a close leaves the last one: the equity must not be unknown for the sake of one price.
-void mark(BookLeg& leg, const Candle& bar) {
+void mark(BookPosition& leg, const Candle& bar) {
     if (std::isfinite(bar.close)) leg.prev_close = bar.close;
 }
 
@@ -54,9 +54,9 @@ Book::Book(double initial_equity)
 
 MaybeReal Book::drawdown() const { return share(equity_ - equity_peak_, equity_peak_); }
 
-void Book::apply(const Order& fill) {
+void Book::apply(const Fill& fill) {
     cash_ -= fill.signed_units() * fill.price;
-    BookLeg& leg = legs_[fill.symbol];
+    BookPosition& leg = legs_[fill.symbol];
     const double before = leg.units;
     trade_pnl_ += trade(leg, fill.signed_units(), fill.price);
 

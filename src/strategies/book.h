@@ -20,15 +20,15 @@ struct TradeClose {
     }
 };
 
-struct BookLeg {
+struct BookPosition {
     double units = 0.0;                   // signed
     std::optional<double> prev_close{};   // the latest
     std::optional<double> entry_price{};  // what the units cost on average
 
     static constexpr const char* name = "struct LegState";
     static constexpr auto fields() {
-        return std::tuple{state("units", &BookLeg::units), state("prev_close", &BookLeg::prev_close),
-                          state("entry_price", &BookLeg::entry_price)};
+        return std::tuple{state("units", &BookPosition::units), state("prev_close", &BookPosition::prev_close),
+                          state("entry_price", &BookPosition::entry_price)};
     }
 };
 
@@ -44,7 +44,7 @@ public:
 
     // Fills come before the bar that they belong to. A bar that has no price for the strategy is an update too:
     // the equity stays as it was marked, but a trade must not be counted again.
-    void apply(const Order& fill);
+    void apply(const Fill& fill);
     void update(std::span<const SymbolBar> bars);
     void update(const Symbol& symbol, const Candle& bar);
 
@@ -76,7 +76,7 @@ private:
     void remark();
 
     double initial_equity_, cash_;
-    SymbolTable<BookLeg> legs_;
+    SymbolTable<BookPosition> legs_;
     double equity_, equity_peak_;  // as last marked
     std::optional<double> trade_open_equity_, active_return_;
     bool first_update_ = true;

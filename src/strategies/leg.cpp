@@ -11,7 +11,7 @@ void protect(Wallet& account, const Symbol& symbol, const std::optional<Source>&
     if (const MaybeReal level = value_of(target)) account.set_take_profit(symbol, *level, all);
 }
 
-void LegRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const {
+void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const {
     const MaybeReal size = sizing->value();
     if (!size) return;
     const bool is_long = position.is_long(), is_short = position.is_short();

@@ -41,7 +41,7 @@ struct Levels {
 void protect(Wallet& account, const Symbol& symbol, const std::optional<Source>& stop,
              const std::optional<Source>& target);
 
-struct LegRules : Levels {
+struct TradeRules : Levels {
     Signal enter_long = constant_signal(false), exit_long = constant_signal(false);
     Signal enter_short = constant_signal(false), exit_short = constant_signal(false);
     Source sizing = constant_source(1.0);  // the share of the account that an entry is for
@@ -51,10 +51,10 @@ struct LegRules : Levels {
     void trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const;
 
     static constexpr auto signals() {
-        return std::tuple{part("long", &LegRules::enter_long), part("close_long", &LegRules::exit_long),
-                          part("short", &LegRules::enter_short), part("close_short", &LegRules::exit_short)};
+        return std::tuple{part("long", &TradeRules::enter_long), part("close_long", &TradeRules::exit_long),
+                          part("short", &TradeRules::enter_short), part("close_short", &TradeRules::exit_short)};
     }
-    static constexpr auto size() { return std::tuple{part("sizing", &LegRules::sizing)}; }
+    static constexpr auto size() { return std::tuple{part("sizing", &TradeRules::sizing)}; }
     static constexpr auto fields() { return std::tuple_cat(signals(), fields_with<FieldKind::part>(), size()); }
     // The same where the symbol is one of many, whose levels may be new.
     static constexpr auto member_fields() {

@@ -33,7 +33,7 @@ bool MultiAsset::is_ready() const {
     return members_.are_ready([](const Member& member) { return member.is_ready(); });
 }
 
-void MultiAsset::on_fill(const Order& fill) {
+void MultiAsset::on_fill(const Fill& fill) {
     if (Member* member = members_.find(fill.symbol)) member->position->apply(fill);
     book_->apply(fill);
 }

@@ -19,12 +19,12 @@ struct SeenBars {
 
 class MultiAsset final : public StrategyOf<MultiAsset> {
 public:
-    struct Member : LegRules {
-        using Rules = LegRules;
-        Member(LegRules rules, const Scope& scope)
-            : LegRules(std::move(rules)),
+    struct Member : TradeRules {
+        using Rules = TradeRules;
+        Member(TradeRules rules, const Scope& scope)
+            : TradeRules(std::move(rules)),
               position(scope.position),
-              warm_up(stable_bars<const LegRules>(*this)) {}
+              warm_up(stable_bars<const TradeRules>(*this)) {}
 
         bool is_ready() const { return bars_seen.count >= warm_up; }
 
@@ -44,7 +44,7 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
-    void on_fill(const Order& fill) override;
+    void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "multi";
     static constexpr auto fields() {

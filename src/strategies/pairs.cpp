@@ -80,7 +80,7 @@ void Pairs::trade(Wallet& account) {
     }
 }
 
-void Pairs::on_fill(const Order& fill) {
+void Pairs::on_fill(const Fill& fill) {
     if (fill.symbol != left_ && fill.symbol != right_) return;
     (fill.symbol == left_ ? left_position_ : right_position_)->apply(fill);
     book_->apply(fill);

@@ -30,7 +30,7 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override { return bars_seen_ >= warm_up_; }
-    void on_fill(const Order& fill) override;
+    void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "pairs";
     static constexpr auto fields() {

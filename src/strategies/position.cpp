@@ -2,7 +2,7 @@
 
 namespace torvex {
 
-void Position::apply(const Order& fill) {
+void Position::apply(const Fill& fill) {
     const double before = size;
     size += fill.signed_units();
     if (is_flat(size)) return clear();

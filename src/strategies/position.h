@@ -16,7 +16,7 @@ struct Position {
     bool is_long() const { return size > kFlat; }
     bool is_short() const { return size < -kFlat; }
 
-    void apply(const Order& fill);
+    void apply(const Fill& fill);
     void update(const Candle& bar);
     void clear() { *this = {}; }
 

@@ -28,7 +28,7 @@ Snapshot ShadowRun::named(const Snapshot& bar) const {
 
 void ShadowRun::take(const Snapshot& given) {
     const Snapshot bar = named(given);
-    for (const Order& fill : advance(account_, bar, symbol_bars_)) strategy_->on_fill(fill);
+    for (const Fill& fill : advance(account_, bar, symbol_bars_)) strategy_->on_fill(fill);
     strategy_->update(bar);
     if (strategy_->is_ready()) strategy_->trade(account_);
 

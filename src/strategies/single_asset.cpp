@@ -7,7 +7,7 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
       symbol_(std::move(symbol)),
       position_(std::move(position)),
       book_(std::move(book)),
-      warm_up_(stable_bars(static_cast<const LegRules&>(*this))) {}
+      warm_up_(stable_bars(static_cast<const TradeRules&>(*this))) {}
 
 void SingleAsset::update(const Snapshot& bar) {
     if (const Candle* candle = bar.bar_of(symbol_)) {
@@ -21,10 +21,10 @@ void SingleAsset::update(const Snapshot& bar) {
 }
 
 void SingleAsset::trade(Wallet& account) {
-    LegRules::trade(account, symbol_, *position_, holds(rebalance) || forced_.covers(symbol_));
+    TradeRules::trade(account, symbol_, *position_, holds(rebalance) || forced_.covers(symbol_));
 }
 
-void SingleAsset::on_fill(const Order& fill) {
+void SingleAsset::on_fill(const Fill& fill) {
     if (fill.symbol != symbol_) return;
     position_->apply(fill);
     book_->apply(fill);

@@ -7,7 +7,7 @@
 
 namespace torvex {
 
-struct SingleAssetRules : LegRules {
+struct SingleAssetRules : TradeRules {
     Signal rebalance = constant_signal(false);  // resizes what is held
 };
 
@@ -20,11 +20,11 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override { return bars_seen_ >= warm_up_; }
-    void on_fill(const Order& fill) override;
+    void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "single";
     static constexpr auto fields() {
-        return std::tuple_cat(LegRules::fields(), std::tuple{part("rebalance", &SingleAssetRules::rebalance),
+        return std::tuple_cat(TradeRules::fields(), std::tuple{part("rebalance", &SingleAssetRules::rebalance),
                                                              part("position", &SingleAsset::position_),
                                                              part("book", &SingleAsset::book_),
                                                              state("bars_seen", &SingleAsset::bars_seen_)});

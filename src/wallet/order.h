@@ -48,7 +48,7 @@ struct OrderId {
 inline constexpr double kMateriallyFitted = 0.99;
 
 // One executed fill.
-struct Order {
+struct Fill {
     Symbol symbol;
     Side side;
     double units;  // always positive

@@ -9,7 +9,7 @@ namespace torvex {
 
 class OrderLog {
 public:
-    void add(Order order) {
+    void add(Fill order) {
         orders_.push_back(std::move(order));
         trim();
     }
@@ -18,7 +18,7 @@ public:
         trim();
     }
 
-    const std::vector<Order>& orders() const { return orders_; }
+    const std::vector<Fill>& orders() const { return orders_; }
 
     // The refusals since the last call, except those that were trimmed away in the meantime.
     std::vector<Rejection> take_rejections() {
@@ -46,7 +46,7 @@ private:
         taken_ -= std::min(taken_, trim_front(rejections_, retention_));
     }
 
-    std::vector<Order> orders_;
+    std::vector<Fill> orders_;
     std::vector<Rejection> rejections_;
     std::size_t taken_ = 0;
     std::optional<std::size_t> retention_ = 10'000;  // absent: everything is kept

@@ -2,7 +2,7 @@
 
 namespace torvex {
 
-std::vector<Order> Wallet::update(const Symbol& symbol, const Candle& bar) {
+std::vector<Fill> Wallet::update(const Symbol& symbol, const Candle& bar) {
     const SymbolBar bars[] = {{symbol, bar}};
     return advance(bars);
 }

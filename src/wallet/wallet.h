@@ -41,8 +41,8 @@ public:
     // --- bars ---
     // Feeds one bar of one symbol or of several, and gives every fill of that bar in the order of execution. An
     // account pays interest for each call, so symbols that quote together belong in one.
-    std::vector<Order> update(const Symbol& symbol, const Candle& bar);
-    virtual std::vector<Order> advance(std::span<const SymbolBar> bars) = 0;
+    std::vector<Fill> update(const Symbol& symbol, const Candle& bar);
+    virtual std::vector<Fill> advance(std::span<const SymbolBar> bars) = 0;
 
     // --- market orders ---
     virtual Submission set_position(const Units& target) = 0;
@@ -51,9 +51,9 @@ public:
     Submission close(const Symbol& symbol) { return set_position({symbol, 0.0}); }
 
     // --- at once, at the last prices ---
-    virtual std::vector<Order> settle_position(const Symbol& symbol, double target) = 0;
-    virtual std::vector<Order> flatten() = 0;  // closes every position and drops every working order
-    virtual std::vector<Order> settle_pending() { return {}; }
+    virtual std::vector<Fill> settle_position(const Symbol& symbol, double target) = 0;
+    virtual std::vector<Fill> flatten() = 0;  // closes every position and drops every working order
+    virtual std::vector<Fill> settle_pending() { return {}; }
 
     // --- resting orders ---
     // A leg only takes units off the position. Submit it again to trail.
@@ -79,7 +79,7 @@ public:
     virtual Refusable set_costs_for(const Symbol& symbol, TradingCosts costs);
 
     virtual std::vector<Rejection> take_rejections() = 0;   // those since the last call
-    virtual std::vector<Order> poll_fills() { return {}; }  // fills that no advance reported
+    virtual std::vector<Fill> poll_fills() { return {}; }  // fills that no advance reported
     virtual Refusable cancel(OrderId id) = 0;               // an unknown id is no error
 
 protected:

@@ -35,10 +35,10 @@ Trade rebuild(Arguments& arguments) {
 }
 
 std::vector<Trade> reconstruct_trades(Arguments& arguments) {
-    return Blotter(arguments.take<std::vector<Fill>>()).trades;
+    return Blotter(arguments.take<std::vector<BarFill>>()).trades;
 }
 double exposure_ratio(Arguments& arguments) {
-    const auto fills = arguments.take<std::vector<Fill>>();
+    const auto fills = arguments.take<std::vector<BarFill>>();
     const auto bars = arguments.take<std::uint64_t>();
     return share_of(static_cast<double>(Blotter(fills, bars).exposed_bars), bars);
 }

@@ -13,8 +13,8 @@ Ref pickled(const Rejected& rejected) {
     const auto& [id, symbol, error, kind] = rejected.rejection;
     return tuple_of(rejected.bar, id.number, symbol.str(), text(error), text(kind));
 }
-Ref pickled(const ChildFill& fill) { return tuple_of(fill.child, fill.bar, fill.order, fill.crossed); }
-Ref pickled(const OpenLeg& leg) { return tuple_of(leg.symbol.str(), leg.units, leg.entry_price); }
+Ref pickled(const ChildFill& fill) { return tuple_of(fill.child, fill.bar, fill.fill, fill.crossed); }
+Ref pickled(const OpenPosition& leg) { return tuple_of(leg.symbol.str(), leg.units, leg.entry_price); }
 Ref pickled(const CarryCoverage& coverage) { return tuple_of(coverage.wanted, coverage.seen); }
 template <class T>
 Ref pickled(const std::vector<T>& values) {
@@ -63,10 +63,10 @@ Rejected rejected(PyObject* tuple) {
     return {bar, {{id}, symbol, parse_error(error), parse_kind(kind)}};
 }
 ChildFill child_fill(PyObject* tuple) {
-    const auto [child, bar, order, crossed] = parts_of<std::uint64_t, std::uint64_t, Order, bool>(tuple);
+    const auto [child, bar, order, crossed] = parts_of<std::uint64_t, std::uint64_t, Fill, bool>(tuple);
     return {child, bar, order, crossed};
 }
-OpenLeg open_leg(PyObject* tuple) {
+OpenPosition open_leg(PyObject* tuple) {
     const auto [symbol, units, entry_price] = parts_of<Symbol, double, double>(tuple);
     return {symbol, units, entry_price};
 }
@@ -83,7 +83,7 @@ CarryCoverage carry_coverage(PyObject* tuple) {
 
 Ref pickled_details(const RunReport& report) {
     return tuple_of(pickled(report.rejections), pickled(report.attribution), pickled(report.carry_coverage),
-                    pickled(report.open_legs));
+                    pickled(report.open_positions));
 }
 
 void unpickle_details(PyObject* details, RunReport& report) {
@@ -91,7 +91,7 @@ void unpickle_details(PyObject* details, RunReport& report) {
     report.rejections = each(rejections, rejected);
     if (children.get() != Py_None) report.attribution = attribution(children.get());
     if (coverage.get() != Py_None) report.carry_coverage = carry_coverage(coverage.get());
-    report.open_legs = each(legs, open_leg);
+    report.open_positions = each(legs, open_leg);
 }
 
 }  // namespace torvex::python

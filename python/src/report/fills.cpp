@@ -1,28 +1,28 @@
-// What a run traded: Fill, and the shares of a portfolio's children in it.
+// What a run traded: BarFill, and the shares of a portfolio's children in it.
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 namespace {
 
-// --- Fill -------------------------------------------------------------------------------------------------
+// --- BarFill -------------------------------------------------------------------------------------------------
 
-Fill make(Arguments& arguments) {
+BarFill make(Arguments& arguments) {
     const auto bar = arguments.take<std::uint64_t>();
-    return {bar, arguments.take<Order>()};
+    return {bar, arguments.take<Fill>()};
 }
-std::string write(const Fill& fill) {
-    const Order& order = fill.order;
+std::string write(const BarFill& fill) {
+    const Fill& order = fill.fill;
     return torvex::fill("Fill(bar={}, order=Order(symbol='{}', side='{}', units={}, price={}, kind='{}'))",
                         fill.bar, order.symbol.str(), side_name(order.side), order.units, order.price,
                         text(order.kind));
 }
-Ref reduce(const Fill& fill) { return rebuilt_by_class<Fill>(fill.bar, fill.order); }
+Ref reduce(const BarFill& fill) { return rebuilt_by_class<BarFill>(fill.bar, fill.fill); }
 
 // --- ChildFill --------------------------------------------------------------------------------------------
 
 std::string write_child(const ChildFill& fill) {
-    const Order& order = fill.order;
+    const Fill& order = fill.fill;
     return torvex::fill(
         "ChildFill(child={}, bar={}, crossed={}, order=Order(symbol='{}', side='{}', units={}, price={}))",
         fill.child, fill.bar, fill.crossed ? "True" : "False", order.symbol.str(), side_name(order.side),
@@ -60,7 +60,7 @@ std::string write_attribution(const Attribution& attribution) {
 }  // namespace
 
 template <>
-const ClassRow& class_row<Fill>() {
+const ClassRow& class_row<BarFill>() {
     static const ClassRow row = {
         .name = "Fill",
         .doc =
@@ -70,8 +70,8 @@ const ClassRow& class_row<Fill>() {
             "    fills += [Fill(bar, order) for order in wallet.update(\"BTC\", candle)]",
         .constructor = constructor<"bar, order", make>(),
         .methods = {method<"__reduce__", "", reduce>("How pickle rebuilds the fill.")},
-        .properties = {property<&Fill::bar>("bar", "The bar at which it filled; the run's first is 0."),
-                       property<&Fill::order>("order", "The `Order` that filled.")},
+        .properties = {property<&BarFill::bar>("bar", "The bar at which it filled; the run's first is 0."),
+                       property<&BarFill::fill>("order", "The `Order` that filled.")},
         .slots = {repr<write>()},
     };
     return row;
@@ -84,7 +84,7 @@ const ClassRow& class_row<ChildFill>() {
         .doc = "One child's share of what a portfolio traded.",
         .properties = {property<&ChildFill::child>("child", "The child's place in `Attribution.names`."),
                        property<&ChildFill::bar>("bar", "The bar, counted as `Fill.bar` is."),
-                       property<&ChildFill::order>("order",
+                       property<&ChildFill::fill>("order",
                                                    "The child's own units, at its own price and with its part "
                                                    "of the commission."),
                        property<&ChildFill::crossed>(

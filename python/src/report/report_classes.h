@@ -7,7 +7,7 @@
 namespace torvex::python {
 
 template <>
-const ClassRow& class_row<Fill>();
+const ClassRow& class_row<BarFill>();
 template <>
 const ClassRow& class_row<ChildFill>();
 template <>

@@ -26,7 +26,7 @@ RunReport make(Arguments& arguments) {
     RunReport report;
     report.equity_curve = arguments.take<std::vector<double>>();
     report.initial_equity = arguments.take<double>();
-    report.fills = arguments.take<std::optional<std::vector<Fill>>>().value_or(std::vector<Fill>());
+    report.fills = arguments.take<std::optional<std::vector<BarFill>>>().value_or(std::vector<BarFill>());
     report.ruin_bar = arguments.take<std::optional<std::uint64_t>>();
     return report;
 }
@@ -47,10 +47,10 @@ Ref carry_coverage(const RunReport& report) {
 Ref materially_fitted(const RunReport& report) {
     std::uint64_t count = 0;
     double worst = std::numeric_limits<double>::infinity();
-    for (const Fill& fill : report.fills) {
-        if (!fill.order.is_materially_fitted()) continue;
+    for (const BarFill& fill : report.fills) {
+        if (!fill.fill.is_materially_fitted()) continue;
         ++count;
-        worst = std::min(worst, fill.order.fill_ratio());
+        worst = std::min(worst, fill.fill.fill_ratio());
     }
     return count ? tuple_of(count, worst) : none();
 }

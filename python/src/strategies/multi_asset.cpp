@@ -30,7 +30,7 @@ std::unique_ptr<Strategy> MultiAssetBuilder::build(double equity) const {
     const auto rules = [enter_long = signals_by(enter_long), exit_long = signals_by(exit_long),
                         enter_short = signals_by(enter_short), exit_short = signals_by(exit_short),
                         sizing = sources_by(sizing, 1.0)](const Scope& scope) {
-        LegRules made;
+        TradeRules made;
         made.enter_long = enter_long(scope.symbol);
         made.exit_long = exit_long(scope.symbol);
         made.enter_short = enter_short(scope.symbol);

@@ -46,7 +46,7 @@ Ref run_over_frame(const Builder& self, Arguments& arguments) {
     FrameBars bars(self.symbol, arguments.take_object());
     return run(wallet, bars, [&](double equity) {
         Builder over_frame = self;
-        each_chain(static_cast<LegRules&>(over_frame.rules), [&](auto& rule) { over_rows(rule, bars.rows()); });
+        each_chain(static_cast<TradeRules&>(over_frame.rules), [&](auto& rule) { over_rows(rule, bars.rows()); });
         return over_frame.build(equity);
     });
 }
@@ -78,10 +78,10 @@ const ClassRow& class_row<SingleAssetBuilder>() {
         .constructor = constructor<"symbol", make>(),
         .methods =
             {method<"long_on", "enter, exit=None",
-                    side<"long_on", &LegRules::enter_long, &LegRules::exit_long>>(
+                    side<"long_on", &TradeRules::enter_long, &TradeRules::exit_long>>(
                  "Hold the symbol from where `enter` is true until `exit` is; without `exit`, until a short begins."),
              method<"short_on", "enter, exit=None",
-                    side<"short_on", &LegRules::enter_short, &LegRules::exit_short>>(
+                    side<"short_on", &TradeRules::enter_short, &TradeRules::exit_short>>(
                  "Be short from where `enter` is true until `exit` is; without `exit`, until a long begins."),
              method<"rebalance_on", "signal", rebalance_on>(
                  "Bring the position back to its size on the bars where `signal` is true. `every(20)` does so on each\n"

@@ -10,7 +10,7 @@ namespace torvex::python {
 template <>
 const ClassRow& class_row<PaperWallet>();
 template <>
-const ClassRow& class_row<Order>();
+const ClassRow& class_row<Fill>();
 template <>
 const ClassRow& class_row<Size>();
 template <>

@@ -23,7 +23,7 @@ PaperWallet make(Arguments& arguments) {
 
 // --- bars -------------------------------------------------------------------------------------------------
 
-std::vector<Order> advance(PaperWallet& wallet, Arguments& arguments) {
+std::vector<Fill> advance(PaperWallet& wallet, Arguments& arguments) {
     const auto entries = arguments.take<Entries>();
     std::vector<SymbolBar> bars;
     while (const Ref entry = next_item(entries.iterator)) {

@@ -13,7 +13,7 @@ Submission set_leg(Wallet& wallet, Arguments& arguments) {
 
 }  // namespace
 
-std::vector<Order> update(Wallet& wallet, Arguments& arguments) {
+std::vector<Fill> update(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     return wallet.update(symbol, coerce_bar(arguments.take_object()));
 }
@@ -53,7 +53,7 @@ Refusable cancel_protective(Wallet& wallet, Arguments& arguments) {
     return wallet.cancel_protective(arguments.take<Symbol>());
 }
 
-std::vector<Order> poll_fills(Wallet& wallet, Arguments&) { return wallet.poll_fills(); }
+std::vector<Fill> poll_fills(Wallet& wallet, Arguments&) { return wallet.poll_fills(); }
 
 double position(const Wallet& wallet, Arguments& arguments) {
     return wallet.position(arguments.take<Symbol>()).units;

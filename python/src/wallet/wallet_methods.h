@@ -8,7 +8,7 @@ namespace torvex::python {
 // What the methods do on any account. Each reads its arguments before it touches the account.
 namespace on_account {
 
-std::vector<Order> update(Wallet& wallet, Arguments& arguments);
+std::vector<Fill> update(Wallet& wallet, Arguments& arguments);
 Submission set(Wallet& wallet, Arguments& arguments);
 Submission set_position(Wallet& wallet, Arguments& arguments);
 Submission close(Wallet& wallet, Arguments& arguments);
@@ -18,7 +18,7 @@ Submission set_limit(Wallet& wallet, Arguments& arguments);
 Refusable cancel(Wallet& wallet, Arguments& arguments);
 Refusable cancel_limit(Wallet& wallet, Arguments& arguments);
 Refusable cancel_protective(Wallet& wallet, Arguments& arguments);
-std::vector<Order> poll_fills(Wallet& wallet, Arguments& arguments);
+std::vector<Fill> poll_fills(Wallet& wallet, Arguments& arguments);
 
 double position(const Wallet& wallet, Arguments& arguments);
 std::optional<double> price(const Wallet& wallet, Arguments& arguments);

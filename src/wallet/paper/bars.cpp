@@ -18,7 +18,7 @@ void sort_by_turn(std::vector<Due>& queue) {
     std::ranges::stable_sort(queue, {}, [](const Due& due) { return Turn{due.buys, due.order.id}; });
 }
 
-void fill_market_orders(Desk& desk, std::span<const Fed> fed, std::vector<Order>& filled) {
+void fill_market_orders(Desk& desk, std::span<const Fed> fed, std::vector<Fill>& filled) {
     Account& account = desk.account;
     if (account.pending.empty()) return;
     const auto open_of = [&](const Symbol& symbol) { return account.price(symbol, Mark::open); };
@@ -41,7 +41,7 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, std::vector<Order>
     }
 }
 
-void fill_protective_legs(Desk& desk, std::span<const Fed> fed, std::vector<Order>& filled) {
+void fill_protective_legs(Desk& desk, std::span<const Fed> fed, std::vector<Fill>& filled) {
     Account& account = desk.account;
     if (account.protective.empty()) return;
     const auto close_of = [&](const Symbol& symbol) { return account.price(symbol); };
@@ -69,7 +69,7 @@ void fill_protective_legs(Desk& desk, std::span<const Fed> fed, std::vector<Orde
     }
 }
 
-void fill_limits(Desk& desk, std::span<const Fed> fed, std::vector<Order>& filled) {
+void fill_limits(Desk& desk, std::span<const Fed> fed, std::vector<Fill>& filled) {
     Account& account = desk.account;
     if (account.limits.empty()) return;
     std::vector<Due> queue;
@@ -115,11 +115,11 @@ bool breaches_maintenance(const Desk& desk) {
 }
 
 // A liquidation closes the user's holdings as well. The run is given its own part of the fill, if it has any.
-void split_liquidation(Desk& desk, std::vector<Order>& filled) {
-    Order& fill = filled.back();
+void split_liquidation(Desk& desk, std::vector<Fill>& filled) {
+    Fill& fill = filled.back();
     const double held = desk.aside->units(fill.symbol), own = -fill.signed_units() - held;
     const auto part = [&](double position) {
-        Order closing = fill;
+        Fill closing = fill;
         closing.side = position > 0.0 ? Side::sell : Side::buy;
         closing.units = closing.requested_units = std::fabs(position);
         closing.commission *= std::fabs(position) / (std::fabs(held) + std::fabs(own));
@@ -130,7 +130,7 @@ void split_liquidation(Desk& desk, std::vector<Order>& filled) {
     is_flat(own) ? filled.pop_back() : void(fill = part(own));
 }
 
-void liquidate(Desk& desk, std::vector<Order>& filled) {
+void liquidate(Desk& desk, std::vector<Fill>& filled) {
     Account& account = desk.account;
     for (const Symbol& symbol : account.closing_order(account.positions)) {
         if (!account.bars.find(symbol)) continue;
@@ -166,8 +166,8 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
     }
 }
 
-std::vector<Order> PaperWallet::advance(std::span<const SymbolBar> bars) {
-    std::vector<Order> filled;
+std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
+    std::vector<Fill> filled;
     store(bars);
     holding_costs_.charge(desk_, fed_);
     fill_market_orders(desk_, fed_, filled);

@@ -37,7 +37,7 @@ Protective::Guarded Desk::guarded(const Symbol& symbol) const {
     return legs ? Protective::Guarded{by(legs->stop), by(legs->take_profit)} : Protective::Guarded();
 }
 
-void Desk::put_aside(const Order& fill) {
+void Desk::put_aside(const Fill& fill) {
     aside->cash -= fill.signed_units() * fill.price + fill.commission;
     const double held = aside->units(fill.symbol) + fill.signed_units();
     is_flat(held) ? aside->holdings.erase(fill.symbol) : void(aside->holdings[fill.symbol] = held);

@@ -42,7 +42,7 @@ struct Desk {
     Protective::Guarded guarded(const Symbol& symbol) const;
 
     // Takes the fill of an earlier order out of the run's account.
-    void put_aside(const Order& fill);
+    void put_aside(const Fill& fill);
 
     // All that is held is the account's again. What still works of the run's orders keeps its share.
     void end_run();

@@ -54,7 +54,7 @@ std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order
     return std::nullopt;
 }
 
-void book(Desk& desk, const Execution& order, const Order& fill) {
+void book(Desk& desk, const Execution& order, const Fill& fill) {
     Account& account = desk.account;
     const Protective::Guarded before = desk.guarded(fill.symbol);
     // What lies beside an order that closes its part stays as it was to the last bit.
@@ -137,7 +137,7 @@ OtherPositions rest_beside(const Account& account, const Execution& order, Mark 
     return grows ? account.other_positions(order.symbol, mark) : OtherPositions();
 }
 
-std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution order,
+std::expected<std::optional<Fill>, WalletError> fill_at(Desk& desk, Execution order,
                                                          const OtherPositions& rest, double requested) {
     // A remainder that counts as flat is traded too. Left behind, it would leave the books without a fill.
     if (is_flat(order.target - order.beside)) order.target = order.beside;
@@ -150,7 +150,7 @@ std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution o
 
     desk.account.funds -= traded * deal.price + deal.commission;
     const double units = std::fabs(traded);
-    const Order filled{order.symbol,    traded > 0.0 ? Side::buy : Side::sell,
+    const Fill filled{order.symbol,    traded > 0.0 ? Side::buy : Side::sell,
                        units,           deal.price,
                        order.kind,      order.id,
                        deal.commission, std::fmax(std::fabs(requested - position), units)};
@@ -159,7 +159,7 @@ std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution o
     return filled;
 }
 
-void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled) {
+void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Fill>& filled) {
     const auto log_refusal = [&](WalletError error) {
         desk.log.add(Rejection{order.id, order.symbol, error, order.kind});
     };

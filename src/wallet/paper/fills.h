@@ -21,11 +21,11 @@ OtherPositions rest_beside(const Account& account, const Execution& order, Mark 
 
 // Gives the fill, nothing where the position is at its target already, or the reason why the order is refused.
 // `requested` is the target that was asked for before the order was fitted to the account.
-std::expected<std::optional<Order>, WalletError> fill_at(Desk& desk, Execution order,
+std::expected<std::optional<Fill>, WalletError> fill_at(Desk& desk, Execution order,
                                                          const OtherPositions& rest, double requested);
 
 // Fills an order with the rest of the book valued at the mark, and logs why where it can't. A fitted order
 // shrinks to what the account can carry instead of being refused.
-void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Order>& filled);
+void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Fill>& filled);
 
 }  // namespace torvex

@@ -35,7 +35,7 @@ public:
 
     // --- bars: paper/bars.cpp ---
     void observe(const Symbol& symbol, const Atom& atom) override;
-    std::vector<Order> advance(std::span<const SymbolBar> bars) override;  // a symbol's last bar counts
+    std::vector<Fill> advance(std::span<const SymbolBar> bars) override;  // a symbol's last bar counts
 
     // --- submissions: paper/submissions.cpp ---
     Submission set_position(const Units& target) override;
@@ -48,9 +48,9 @@ public:
     Refusable cancel(OrderId id) override;
 
     // --- at once, at the last closes: paper/settlement.cpp ---
-    std::vector<Order> settle_position(const Symbol& symbol, double target) override;
-    std::vector<Order> flatten() override;
-    std::vector<Order> settle_pending() override;
+    std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
+    std::vector<Fill> flatten() override;
+    std::vector<Fill> settle_pending() override;
 
     // --- runs ---
     // From here to the end of a run the wallet speaks of the run's part of the account alone. What the account
@@ -63,7 +63,7 @@ public:
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
     std::vector<Rejection> take_rejections() override;
-    const std::vector<Order>& orders() const { return desk_.log.orders(); }
+    const std::vector<Fill>& orders() const { return desk_.log.orders(); }
     std::optional<std::size_t> retention() const { return desk_.log.retention(); }
     void set_retention(std::optional<std::size_t> entries) { desk_.log.set_retention(entries); }
 

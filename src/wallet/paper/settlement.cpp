@@ -5,7 +5,7 @@
 
 namespace torvex {
 
-std::vector<Order> PaperWallet::settle_position(const Symbol& symbol, double target) {
+std::vector<Fill> PaperWallet::settle_position(const Symbol& symbol, double target) {
     Account& account = desk_.account;
     desk_.drop_orders_of(symbol);
     OrderId id = account.next_id.take();
@@ -15,7 +15,7 @@ std::vector<Order> PaperWallet::settle_position(const Symbol& symbol, double tar
         const double beside = desk_.aside ? desk_.aside->units(symbol) : 0.0;
         const Execution order{symbol, OrderKind::market, id, account.price(symbol), beside + target, beside};
         const auto outcome = fill_at(desk_, order, rest_beside(account, order, Mark::close), order.target);
-        if (outcome) return *outcome ? std::vector{**outcome} : std::vector<Order>();
+        if (outcome) return *outcome ? std::vector{**outcome} : std::vector<Fill>();
         error = outcome.error();
         id = account.next_id.take();
     }
@@ -23,7 +23,7 @@ std::vector<Order> PaperWallet::settle_position(const Symbol& symbol, double tar
     return {};
 }
 
-std::vector<Order> PaperWallet::settle_pending() {
+std::vector<Fill> PaperWallet::settle_pending() {
     struct Settled {
         Turn turn;
         Units target;
@@ -41,15 +41,15 @@ std::vector<Order> PaperWallet::settle_pending() {
     }
     std::ranges::stable_sort(queue, {}, &Settled::turn);
 
-    std::vector<Order> filled;
+    std::vector<Fill> filled;
     for (const Settled& order : queue) {
         std::ranges::copy(settle_position(order.target.symbol, order.target.units), std::back_inserter(filled));
     }
     return filled;
 }
 
-std::vector<Order> PaperWallet::flatten() {
-    std::vector<Order> filled;
+std::vector<Fill> PaperWallet::flatten() {
+    std::vector<Fill> filled;
     for (const Symbol& symbol : desk_.account.closing_order(desk_.own_positions())) {
         std::ranges::copy(settle_position(symbol, 0.0), std::back_inserter(filled));
     }

@@ -19,7 +19,7 @@ public:
         if (trade_) trade_(account, bar_ - 1);
     }
     bool is_ready() const override { return ready; }
-    void on_fill(const Order& fill) override { text += " filled " + std::to_string(fill.id.number); }
+    void on_fill(const Fill& fill) override { text += " filled " + std::to_string(fill.id.number); }
     void on_reject(const Rejection& rejection) override {
         text += " refused " + std::to_string(rejection.id.number);
     }

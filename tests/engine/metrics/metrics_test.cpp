@@ -26,7 +26,7 @@ TEST(Trades, AddUpToWhatTheAccountEarned) {
         const Blotter blotter(report.fills);
         double earned = 0.0, units = 0.0, traded = 0.0;
         for (const Trade& trade : blotter.trades) earned += trade.pnl, units += trade.units;
-        for (const Fill& fill : report.fills) traded += fill.order.units;
+        for (const BarFill& fill : report.fills) traded += fill.fill.units;
         EXPECT_GT(blotter.trades.size(), 30);
         EXPECT_NEAR(earned, report.equity_curve.back() - report.initial_equity, 1e-6) << seed;
         EXPECT_NEAR(2 * units, traded, 1e-6) << "what was opened was closed";

@@ -26,13 +26,13 @@ inline RunReport random_run(std::size_t bars, unsigned seed) {
             const double price = entry.bar.close * (0.97 + 0.061 * static_cast<double>(random() % 1000) / 1000);
             entry.bar = {price, price, price, price, 1};
         }
-        for (const Order& order : wallet.advance(market)) report.fills.push_back({bar, order});
+        for (const Fill& order : wallet.advance(market)) report.fills.push_back({bar, order});
         report.equity_curve.push_back(wallet.equity());
         // Entries, exits in parts, exits and reversals, and most often nothing.
         const int target = static_cast<int>(random() % 7) - 3;
         if (random() % 3 == 0) wallet.set_position({market[random() % 3].symbol, static_cast<double>(target)});
     }
-    for (const Order& order : wallet.flatten()) report.fills.push_back({bars - 1, order});
+    for (const Fill& order : wallet.flatten()) report.fills.push_back({bars - 1, order});
     return report;
 }
 

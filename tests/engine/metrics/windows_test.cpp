@@ -61,8 +61,8 @@ TEST(Windows, CountPositionsAsOpenedOnTheirFirstBar) {
     RunReport rest;
     rest.equity_curve = {103, 104, 105};
     rest.initial_equity = 102;
-    rest.open_legs = {{Symbol("BTC"), 2, 105}};
-    rest.fills = {{1, report.fills.back().order}};
+    rest.open_positions = {{Symbol("BTC"), 2, 105}};
+    rest.fills = {{1, report.fills.back().fill}};
     EXPECT_EQ(save(metrics_of(rest, year)), save(window));
 }
 

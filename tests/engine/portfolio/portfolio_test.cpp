@@ -80,7 +80,7 @@ TEST(Portfolio, GivesAFillToTheOrderThatItCarries) {
     EXPECT_TRUE(inner("pending").contains("BTC")) << "what is refused is another order";
 
     // Somebody closes the account before the order of the last bar fills.
-    for (const Order& fill : account.flatten()) portfolio.on_fill(fill);
+    for (const Fill& fill : account.flatten()) portfolio.on_fill(fill);
     EXPECT_EQ(inner("ledgers"), R"([{"cash":2000.0,"positions":{}},{"cash":1000.0,"positions":{}}])");
     EXPECT_EQ(inner("pending"), "{}");
     EXPECT_EQ(inner("owners"), "{}");
@@ -88,7 +88,7 @@ TEST(Portfolio, GivesAFillToTheOrderThatItCarries) {
 
 TEST(Portfolio, JudgesTheRequestsOfABarTogether) {
     const auto rules = [](const Scope& scope) {
-        LegRules rules;
+        TradeRules rules;
         rules.enter_long = signal(scope.symbol == eth ? "10" : "010");
         rules.exit_long = signal(scope.symbol == eth ? "010" : "0");
         return rules;
@@ -260,7 +260,7 @@ TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 100});
     run(portfolio, std::span(bars).first(3), account);
     portfolio.take_attribution();
-    const auto told_after_refusal = [&](Portfolio portfolio, std::optional<Order> stop) {
+    const auto told_after_refusal = [&](Portfolio portfolio, std::optional<Fill> stop) {
         if (stop) portfolio.on_fill(*stop);
         portfolio.on_reject({OrderId{1}, btc, WalletError::insufficient_funds, OrderKind::market});
         portfolio.update(bars[3]);
@@ -270,7 +270,7 @@ TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
               "0: a sells 5 BTC at 100, crossed; 0: b buys 5 BTC at 100, crossed");
 
     // The same bar may have closed the position already: an account tells its fills before its refusals.
-    Order stop = filled(btc, -5, 90);
+    Fill stop = filled(btc, -5, 90);
     stop.kind = OrderKind::stop;
     EXPECT_EQ(told_after_refusal(portfolio, stop), "0: a sells 5 BTC at 90, stop");
 }
@@ -382,7 +382,7 @@ TEST(Portfolio, AllocatesNothingOnAQuietBar) {
     const Snapshot bar = quotes({{btc, 100}});
     const auto step = [&](int bars) {
         for (int i = 0; i < bars; ++i) {
-            for (const Order& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
+            for (const Fill& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
             portfolio.update(bar);
             portfolio.trade(account);
         }

@@ -28,7 +28,7 @@ public:
         }
     }
     bool is_ready() const override { return true; }
-    void on_fill(const Order&) override {}
+    void on_fill(const Fill&) override {}
     void force_rebalance(const std::vector<Symbol>*) override {}
     void reset() override { bar_ = 0; }
     Json save_state() const override { return bar_; }
@@ -125,10 +125,10 @@ TEST_P(PortfolioLaws, TheChildrenTogetherAreTheAccount) {
         SymbolTable<double> left;
         for (std::size_t bar = 0; bar < bars.size(); ++bar) {
             for (; fill != report.fills.end() && fill->bar == bar; ++fill) {
-                left[fill->order.symbol] += fill->order.signed_units();
+                left[fill->fill.symbol] += fill->fill.signed_units();
             }
             for (; child_fill != children.fills.end() && child_fill->bar == bar; ++child_fill) {
-                const Order& order = child_fill->order;
+                const Fill& order = child_fill->fill;
                 left[order.symbol] -= order.signed_units();
                 held[child_fill->child][order.symbol] += order.signed_units();
             }

@@ -5,7 +5,7 @@
 namespace torvex {
 namespace {
 
-struct Fill {
+struct BarFill {
     Symbol symbol;
     double units, price;
 };
@@ -20,7 +20,7 @@ std::string last_trade(const Joint<Book>& book) {
 TEST(Book, ReckonsWhatEachTradeMade) {
     const struct {
         const char* name;
-        std::vector<Fill> fills;
+        std::vector<BarFill> fills;
         const char* trade;
     } cases[] = {
         {"at once", {{btc, 10, 100}, {btc, -10, 120}}, "200 or 0.02"},

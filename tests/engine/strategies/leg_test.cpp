@@ -7,8 +7,8 @@ namespace torvex {
 namespace {
 
 // Signals that hold, by their letters: L and l enter and leave a long position, S and s a short one.
-LegRules rules_of(std::string_view signals) {
-    LegRules rules;
+TradeRules rules_of(std::string_view signals) {
+    TradeRules rules;
     rules.enter_long = constant_signal(signals.contains('L'));
     rules.exit_long = constant_signal(signals.contains('l'));
     rules.enter_short = constant_signal(signals.contains('S'));
@@ -18,7 +18,7 @@ LegRules rules_of(std::string_view signals) {
     rules.sizing = constant_source(0.5);
     return rules;
 }
-std::string orders_of(const LegRules& rules, double held, bool rebalances = false) {
+std::string orders_of(const TradeRules& rules, double held, bool rebalances = false) {
     Notebook account;
     Position position{.size = held};
     rules.trade(account, btc, position, rebalances);
@@ -67,13 +67,13 @@ TEST(Leg, LeavesAPositionAloneWhileTheOrderThatEndsItWaits) {
 }
 
 TEST(Leg, DoesNothingWithoutASize) {
-    LegRules rules = rules_of("lS");
+    TradeRules rules = rules_of("lS");
     rules.sizing = source({none});
     EXPECT_EQ(orders_of(rules, 2, true), "");
 }
 
 TEST(Leg, GuardsWithTheLevelsThatThereAre) {
-    LegRules rules = rules_of("");
+    TradeRules rules = rules_of("");
     rules.long_stop.reset();
     rules.short_target = source({none});
     EXPECT_EQ(orders_of(rules, 2), "target BTC 120");

@@ -13,7 +13,7 @@ MultiAsset buyer(Universe universe = Universe::floating(), std::uint64_t warm_up
     return MultiAsset(
         Joint<Book>(),
         [=](const Scope&) {
-            LegRules rules;
+            TradeRules rules;
             rules.enter_long = signal("1", warm_up);
             return rules;
         },
@@ -79,7 +79,7 @@ TEST(MultiAsset, ResizesAllOrThoseThatAreNotHeldOut) {
 // A level reads the position of its own symbol, with the fills and the bar of the current step.
 TEST(MultiAsset, GivesEachSymbolItsPosition) {
     MultiAsset strategy(Joint<Book>(), [](const Scope& scope) {
-        LegRules rules;
+        TradeRules rules;
         rules.long_stop = entry_of(scope.position), rules.long_target = peak_of(scope.position);
         return rules;
     });

@@ -60,7 +60,7 @@ inline std::vector<Snapshot> bars_of(const Symbol& symbol, const std::vector<dou
     return bars;
 }
 
-inline Order filled(const Symbol& symbol, double units, double price) {
+inline Fill filled(const Symbol& symbol, double units, double price) {
     return {symbol, units < 0 ? Side::sell : Side::buy, std::fabs(units), price, OrderKind::market, {}, 0.0,
             0.0};
 }
@@ -106,9 +106,9 @@ public:
     Units position(const Symbol& symbol) const override { return {symbol, 0.0}; }
     std::optional<double> price(const Symbol&) const override { return {}; }
     double equity() const override { return 0.0; }
-    std::vector<Order> advance(std::span<const SymbolBar>) override { return {}; }
-    std::vector<Order> settle_position(const Symbol&, double) override { return {}; }
-    std::vector<Order> flatten() override { return {}; }
+    std::vector<Fill> advance(std::span<const SymbolBar>) override { return {}; }
+    std::vector<Fill> settle_position(const Symbol&, double) override { return {}; }
+    std::vector<Fill> flatten() override { return {}; }
     Submission set_limit(const Symbol&, Side, Size, double) override { return {}; }
     Refusable cancel_limit(const Symbol&) override { return {}; }
     std::vector<Units> positions() const override { return {}; }

@@ -92,7 +92,7 @@ Shaped basket(double equity) {
 
 Shaped multi(double equity) {
     Shaped shaped = opened(equity);
-    const auto rules_of = [](const Scope& scope) { return LegRules(trend(scope, 8, 0.2)); };
+    const auto rules_of = [](const Scope& scope) { return TradeRules(trend(scope, 8, 0.2)); };
     shaped.strategy = std::make_unique<MultiAsset>(shaped.book, noting(shaped, rules_of),
                                                    Universe::any_of({btc, eth, sol, Symbol("ADA")}),
                                                    over<Snapshot>(make::every(11)));

@@ -6,7 +6,7 @@ namespace {
 
 constexpr const char* no_funds = "BTC 1 market: insufficient funds for this buy";
 
-std::vector<Order> advance(PaperWallet& wallet, std::vector<SymbolBar> bars) { return wallet.advance(bars); }
+std::vector<Fill> advance(PaperWallet& wallet, std::vector<SymbolBar> bars) { return wallet.advance(bars); }
 
 TEST(MarketOrders, ShareTheCashOfTheirBar) {
     for (const bool btc_first : {true, false}) {
@@ -109,7 +109,7 @@ TEST(SharesOfTheAccount, TellWhatWasAskedFor) {
     wallet.set_costs_for(btc, {.commission = PercentageCommission{0.01}});
     wallet.update(btc, flat(100));
     wallet.set(btc, Side::buy, Size::value_fraction(1));
-    const Order filled = wallet.update(btc, flat(100)).at(0);
+    const Fill filled = wallet.update(btc, flat(100)).at(0);
     EXPECT_DOUBLE_EQ(filled.units, 9.9);
     EXPECT_EQ(filled.requested_units, 10);
     EXPECT_DOUBLE_EQ(filled.commission, 9.9);

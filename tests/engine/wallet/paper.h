@@ -20,9 +20,9 @@ inline PaperWallet wallet_with(double funds, PaperSettings settings = {}) {
 }
 
 // "sell 2.5 BTC at 100, stop 3", one for each fill.
-inline std::string told(const std::vector<Order>& fills) {
+inline std::string told(const std::vector<Fill>& fills) {
     std::vector<std::string> lines;
-    for (const Order& fill : fills) {
+    for (const Fill& fill : fills) {
         lines.push_back(torvex::fill("{} {} {} at {}, {} {}", fill.side == Side::buy ? "buy" : "sell",
                                      std::round(fill.units * 1e6) / 1e6, fill.symbol.str(),
                                      std::round(fill.price * 1e6) / 1e6, text(fill.kind), fill.id.number));

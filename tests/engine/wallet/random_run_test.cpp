@@ -83,7 +83,7 @@ struct Ledger {
         }
         cash -= interest;
     }
-    void book(const Order& fill) {
+    void book(const Fill& fill) {
         cash -= fill.signed_units() * fill.price + fill.commission;
         positions[fill.symbol] += fill.signed_units();
     }
@@ -117,9 +117,9 @@ TEST_P(RandomRun, KeepsItsBooksAndNeverNoticesThatItWasSaved) {
         SCOPED_TRACE(number);
         const std::vector<SymbolBar> bars = market.bars();
         ledger.charge(bars, settings, carry);
-        const std::vector<Order> filled = steady.advance(bars);
+        const std::vector<Fill> filled = steady.advance(bars);
         ASSERT_EQ(told(resumed.advance(bars)), told(filled));
-        for (const Order& fill : filled) {
+        for (const Fill& fill : filled) {
             ledger.book(fill);
             fitted += fill.requested_units > fill.units;
         }
@@ -188,7 +188,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
     for (int number = 0; number < 3'000; ++number) {
         SCOPED_TRACE(number);
         const std::vector<SymbolBar> bars = market.bars();
-        const std::vector<Order> filled = alone.advance(bars);
+        const std::vector<Fill> filled = alone.advance(bars);
         ASSERT_EQ(told(beside.advance(bars)), told(filled));
         ASSERT_EQ(refusals(beside), refusals(alone));
         ASSERT_NEAR(beside.equity(), alone.equity(), 1e-4);
