@@ -20,6 +20,9 @@ public:
     virtual void on_fill(const Fill& fill) = 0;
     virtual void on_reject(const Rejection&) {}
 
+    // What its fills have left it with, in the order of the symbols' texts.
+    virtual std::vector<Units> owned_positions() const = 0;
+
     // Resizes what is held on the next trade as if the strategy's own gate had fired, but for some symbols.
     // Null takes that back.
     virtual void force_rebalance(const std::vector<Symbol>* held_out) = 0;

@@ -19,13 +19,13 @@ std::vector<double> weights_for(const Children& children, std::vector<double> we
 }  // namespace
 
 Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
-    : children_(std::move(children)),
+    : StrategyOf(std::move(book)),
+      children_(std::move(children)),
       weights_(weights_for(children_, std::move(setup.weights))),
-      clearing_(split(book->equity(), weights_)),
+      clearing_(split(book_->equity(), weights_)),
       shares_(std::move(setup.shares)),
       rebalance_(std::move(setup.rebalance)),
       scale_down_(setup.scale_down),
-      book_(std::move(book)),
       warm_up_(rebalance_->readiness().stable_bars()) {
     ensure(shares_.empty() || shares_.size() == children_.size(), "a portfolio needs a share for each child");
     for (const Source& share : shares_) warm_up_ = std::max(warm_up_, share->readiness().stable_bars());
@@ -102,6 +102,18 @@ void Portfolio::on_fill(const Fill& fill) { deliver(clearing_.on_fill(fill), fal
 void Portfolio::on_reject(const Rejection& rejection) {
     clearing_.on_reject(rejection);
     deliver_rejections();
+}
+
+std::vector<Units> Portfolio::owned_positions() const {
+    SymbolTable<double> owned;
+    for (const Ledger& ledger : clearing_.ledgers) {
+        for (const auto& [symbol, units] : ledger.positions) owned[symbol] += units;
+    }
+    std::vector<Units> positions;
+    for (const auto& [symbol, units] : owned) {
+        if (!is_flat(units)) positions.push_back({symbol, units});
+    }
+    return positions;
 }
 
 std::optional<Attribution> Portfolio::take_attribution() {

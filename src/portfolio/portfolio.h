@@ -27,6 +27,7 @@ public:
     bool is_ready() const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
+    std::vector<Units> owned_positions() const override;
     std::optional<Attribution> take_attribution() override;
     void reset() override;
     Shape shape() const override;
@@ -60,7 +61,6 @@ private:
     Shares shares_;
     Signal rebalance_;
     ScaleDown scale_down_;
-    Joint<Book> book_;
     BarCount bars_seen_;
     std::uint64_t warm_up_;
     Attribution attribution_;

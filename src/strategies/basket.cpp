@@ -15,7 +15,7 @@ struct Basket::Pick {
 };
 
 Basket::Basket(Joint<Book> book, Setup setup)
-    : book_(book),
+    : StrategyOf(book),
       rebalance_(std::move(setup.rebalance)),
       selection_(std::move(setup.selection)),
       balances_sides_(setup.balances_sides),

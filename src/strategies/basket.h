@@ -61,7 +61,6 @@ private:
     void balance(std::vector<Pick>& picks) const;
     void hold(Wallet& account, const Pick& pick) const;
 
-    Joint<Book> book_;
     Signal rebalance_;
     Selection selection_;
     bool balances_sides_;

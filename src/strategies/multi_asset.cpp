@@ -3,7 +3,7 @@
 namespace torvex {
 
 MultiAsset::MultiAsset(Joint<Book> book, Members<Member>::Make rules, Universe universe, Signal rebalance)
-    : book_(book),
+    : StrategyOf(book),
       rebalance_(std::move(rebalance)),
       members_(std::move(rules), std::move(universe), std::move(book)) {}
 

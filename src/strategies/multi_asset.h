@@ -54,7 +54,6 @@ public:
     }
 
 private:
-    Joint<Book> book_;
     Signal rebalance_;
     Members<Member> members_;
     SymbolBars symbol_bars_;

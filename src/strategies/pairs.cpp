@@ -5,14 +5,14 @@
 namespace torvex {
 
 Pairs::Pairs(Scope left, Scope right, PairsRules rules, Signal rebalance)
-    : PairsRules(std::move(rules)),
+    : StrategyOf(std::move(left.book)),
+      PairsRules(std::move(rules)),
       left_(left.symbol),
       right_(right.symbol),
       spread_(pair_spread(left_, right_)),
       rebalance_(std::move(rebalance)),
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
-      book_(std::move(left.book)),
       warm_up_(stable_bars(static_cast<const PairsRules&>(*this))) {}
 
 void Pairs::update(const Snapshot& bar) {

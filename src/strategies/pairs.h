@@ -50,7 +50,6 @@ private:
     Source spread_;
     Signal rebalance_;
     Joint<Position> left_position_, right_position_;
-    Joint<Book> book_;
     std::vector<SymbolBar> symbol_bars_;  // of the two legs, kept from bar to bar
     std::uint64_t bars_seen_ = 0, warm_up_;
 };

@@ -3,10 +3,10 @@
 namespace torvex {
 
 SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book, Joint<Position> position)
-    : SingleAssetRules(std::move(rules)),
+    : StrategyOf(std::move(book)),
+      SingleAssetRules(std::move(rules)),
       symbol_(std::move(symbol)),
       position_(std::move(position)),
-      book_(std::move(book)),
       warm_up_(stable_bars(static_cast<const TradeRules&>(*this))) {}
 
 void SingleAsset::update(const Snapshot& bar) {

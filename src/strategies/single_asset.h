@@ -33,7 +33,6 @@ public:
 private:
     Symbol symbol_;
     Joint<Position> position_;
-    Joint<Book> book_;
     std::uint64_t bars_seen_ = 0, warm_up_;
 };
 

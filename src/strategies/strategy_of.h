@@ -2,6 +2,7 @@
 #pragma once
 
 #include "backtest/strategy.h"
+#include "strategies/book.h"
 #include "strategies/leg.h"
 
 namespace torvex {
@@ -34,6 +35,7 @@ template <class Self>
 class StrategyOf : public Strategy {
 public:
     void force_rebalance(const std::vector<Symbol>* held_out) final { forced_.set(held_out); }
+    std::vector<Units> owned_positions() const override { return book_->owned_positions(); }
 
     void reset() override {
         clear_fields(self());
@@ -56,6 +58,9 @@ public:
     }
 
 protected:
+    explicit StrategyOf(Joint<Book> book) : book_(std::move(book)) {}
+
+    Joint<Book> book_;
     ForcedRebalance forced_;
 
 private:

@@ -65,6 +65,20 @@ public:
 
     virtual Refusable adjust_funds(double delta);
 
+    // --- runs ---
+    // From the first of these to the second the account speaks of a run's part alone: of what the run's own orders
+    // have filled, and of what it owned before. The rest is the user's, whatever it is. It counts in no position,
+    // equity or target, and no order of the run trades it; cash and exposure are those of the whole account.
+    //
+    // A run that goes on names what its strategy holds. Where the account's state was saved during a run and
+    // restored, that run is still on, with all that it owned.
+    virtual void begin_run(std::span<const Units> /*owned*/) {}
+    virtual void end_run() {}
+
+    // The account without its settings, costs and reports. A refused state changes nothing.
+    virtual Json snapshot_state() const { return {}; }
+    virtual Status restore_state(const Json& /*state*/) { return {}; }
+
     // --- what the account is like ---
     virtual std::vector<Units> positions() const = 0;
     virtual bool can_short() const = 0;

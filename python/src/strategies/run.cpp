@@ -10,7 +10,7 @@ namespace {
 // A Python wallet for the time of a run.
 class RunAccount {
 public:
-    explicit RunAccount(PyObject* wallet) : wallet_(wallet) { (*wallet_).begin_run(); }
+    explicit RunAccount(PyObject* wallet) : wallet_(wallet) { (*wallet_).begin_run({}); }
     ~RunAccount() { (*wallet_).end_run(); }
     PaperWallet& operator*() const { return *wallet_; }
 

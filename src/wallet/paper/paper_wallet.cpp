@@ -34,7 +34,7 @@ std::vector<Units> PaperWallet::positions() const {
     return positions;
 }
 
-void PaperWallet::begin_run() {
+void PaperWallet::begin_run(std::span<const Units>) {
     desk_.log.take_rejections();
     if (desk_.account.is_untouched()) return;
     desk_.aside.emplace(desk_.account.positions, 0.0, desk_.account.next_id);

@@ -57,8 +57,8 @@ public:
     // holds already stays as it is, beside the run: it counts in no position, equity or target, and no order of
     // the run trades it. Cash and exposure are those of the whole account. Orders that were submitted before go
     // on with the user's holdings, and reach neither the run's fills nor its refusals.
-    void begin_run();
-    void end_run() { desk_.end_run(); }
+    void begin_run(std::span<const Units> owned) override;
+    void end_run() override { desk_.end_run(); }
 
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
@@ -71,8 +71,8 @@ public:
     void reset();
 
     // The account without its settings, costs and reports. A refused state changes nothing.
-    Json snapshot_state() const { return save(desk_.account); }
-    Status restore_state(const Json& state);
+    Json snapshot_state() const override { return save(desk_.account); }
+    Status restore_state(const Json& state) override;
 
 private:
     std::optional<double> holdings(const Symbol& symbol) const;

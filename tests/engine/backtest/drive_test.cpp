@@ -25,6 +25,7 @@ public:
     }
     std::optional<Attribution> take_attribution() override { return attribution; }
 
+    std::vector<Units> owned_positions() const override { return {}; }
     void force_rebalance(const std::vector<Symbol>*) override {}
     void reset() override {}
     Json save_state() const override { return {}; }

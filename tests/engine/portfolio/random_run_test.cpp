@@ -29,6 +29,7 @@ public:
     }
     bool is_ready() const override { return true; }
     void on_fill(const Fill&) override {}
+    std::vector<Units> owned_positions() const override { return {}; }
     void force_rebalance(const std::vector<Symbol>*) override {}
     void reset() override { bar_ = 0; }
     Json save_state() const override { return bar_; }

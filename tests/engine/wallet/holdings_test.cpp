@@ -7,7 +7,7 @@ namespace {
 TEST(Holdings, CountInNothingThatARunAsksFor) {
     PaperWallet wallet(1000);
     hold(wallet, btc, 4, 100);
-    wallet.begin_run();
+    wallet.begin_run({});
     EXPECT_EQ(wallet.equity(), 600);
     EXPECT_EQ(wallet.position(btc).units, 0);
     EXPECT_TRUE(wallet.positions().empty());
@@ -34,7 +34,7 @@ TEST(Holdings, AreStillTradedByTheirOwnersOrders) {
     wallet.set_stop(btc, 95, Size::position_fraction(0.5));
     wallet.set_stop(eth, 1, Size::units(1));
     wallet.set(sol, Side::buy, Size::units(1));  // refused: no price yet
-    wallet.begin_run();
+    wallet.begin_run({});
     EXPECT_EQ(refusals(wallet), "");
 
     wallet.set_position({btc, 2});
@@ -55,7 +55,7 @@ TEST(Holdings, AreStillTradedByTheirOwnersOrders) {
 TEST(Holdings, HaveNoPartInAnOrderThatIsSizedAfterTheRun) {
     PaperWallet wallet(1000);
     hold(wallet, btc, 4, 100);
-    wallet.begin_run();
+    wallet.begin_run({});
     wallet.set(btc, Side::buy, Size::value_fraction(0.5));
     wallet.end_run();
     EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 3 BTC at 100, market 1");
@@ -65,7 +65,7 @@ TEST(Holdings, CostTheirOwnerWhatIsChargedForThem) {
     PaperWallet wallet = wallet_with(1000, {.max_gross = 4, .bar_year_fraction = 0.1});
     wallet.set_costs_for(btc, {{}, {}, {}, AnnualRate{0.5, {}, {}}});
     hold(wallet, btc, 4, 100);
-    wallet.begin_run();
+    wallet.begin_run({});
     wallet.update(btc, flat(100));
     EXPECT_EQ(wallet.funds(), 600 - 20);
     EXPECT_EQ(wallet.equity(), 600);
@@ -80,7 +80,7 @@ TEST(Holdings, CostTheirOwnerWhatIsChargedForThem) {
 TEST(Holdings, AreNoPartOfALiquidationThatTheRunSees) {
     PaperWallet wallet = wallet_with(1000, {.leverage = 4, .maintenance_margin = 0.2});
     hold(wallet, btc, 20, 100);
-    wallet.begin_run();
+    wallet.begin_run({});
     wallet.set_position({btc, 10});
     wallet.update(btc, flat(100));
     EXPECT_EQ(told(wallet.update(btc, flat(75))), "sell 10 BTC at 75, liquidation 2");
@@ -95,7 +95,7 @@ TEST(Holdings, AndARunThatCancelThemOutBothStay) {
     PaperWallet wallet = wallet_with(1000, {.leverage = 4});
     hold(wallet, btc, 2, 100);
     wallet.set_stop(btc, 50, Size::position_fraction(1));
-    wallet.begin_run();
+    wallet.begin_run({});
     wallet.set_position({btc, -2});
     EXPECT_EQ(told(wallet.update(btc, flat(100))), "sell 2 BTC at 100, market 2");
     ASSERT_EQ(wallet.positions().size(), 1u);
@@ -112,12 +112,12 @@ TEST(Holdings, AndARunThatCancelThemOutBothStay) {
 TEST(Holdings, AreLeftAloneByTheOrdersOfAnEarlierRunToo) {
     PaperWallet wallet(1000);
     hold(wallet, btc, 4, 100);
-    wallet.begin_run();
+    wallet.begin_run({});
     wallet.set_position({btc, 2});
     wallet.update(btc, flat(100));
     wallet.set_stop(btc, 90, Size::position_fraction(1));
     wallet.end_run();
-    wallet.begin_run();
+    wallet.begin_run({});
     wallet.set_position({btc, 1});
     wallet.update(btc, flat(100));
     EXPECT_EQ(told(wallet.update(btc, flat(80))), "");

@@ -182,7 +182,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
         }
     }
     beside.adjust_funds(alone.funds() - beside.funds());
-    beside.begin_run();
+    beside.begin_run({});
 
     std::size_t fills = 0;
     for (int number = 0; number < 3'000; ++number) {
