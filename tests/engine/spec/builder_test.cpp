@@ -10,13 +10,13 @@ namespace {
 // --- every row of the table -------------------------------------------------------------------------------
 
 // Something that fits a field.
-Json sample(const TagField& field, std::uint64_t period) {
+Json sample(const WrittenField& field, std::uint64_t period) {
     switch (field.type) {
         case FieldType::positive_uint:
             return period;
         case FieldType::number:
             return 0.5;
-        case FieldType::match_cases:
+        case FieldType::record_list:
             return document("[{when: 1, value: close}]");
         case FieldType::literal:
             return 3;
@@ -39,7 +39,7 @@ Json sample(const Tag& tag, std::optional<std::uint64_t> window = {}) {
         return Json::Object{{std::string(tag.name), sample(fields[0], period)}};
     }
     Json::Object body;
-    for (const TagField& field : fields) {
+    for (const WrittenField& field : fields) {
         const bool is_window = window && field.type == FieldType::positive_uint;
         if (is_window || field.omitted.meaning == Omitted::required)
             body.emplace(field.name, sample(field, period));
