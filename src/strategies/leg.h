@@ -28,9 +28,7 @@ struct Levels {
     // A level that the saved state lacks is handed null, or stays as it was built.
     template <FieldKind missing>
     static constexpr auto fields_with() {
-        const auto level = [](const char* name, auto member) {
-            return SavedField<Levels, std::optional<Source>>{name, member, missing};
-        };
+        const auto level = [](const char* name, auto member) { return FieldOf<missing>()(name, member); };
         return std::tuple{level("long_stop", &Levels::long_stop), level("long_target", &Levels::long_target),
                           level("short_stop", &Levels::short_stop),
                           level("short_target", &Levels::short_target)};

@@ -131,7 +131,7 @@ Object document_definitions() {
     const Json weights =
         Object{{"anyOf", List{node, single_key("fixed", schema_of({{}, FieldType::number_list, {}, {}}))}}};
     Object definitions;
-    definitions.emplace("single", define(kSingleRow.fields, definitions));
+    definitions.emplace(kSingleRow.fields.definition, define(kSingleRow.fields, definitions));
     definitions.emplace("multi_side", definitions["side"]);
     definitions.merge(Object{
         {"basket_side", closed_object({{"stop_loss", node}, {"take_profit", node}})},

@@ -2,12 +2,27 @@
 
 #include "spec/document/placeholders.h"
 #include "spec/document_text.h"
+#include "spec/language/made.h"
 #include "spec/language/reader.h"
 
 namespace torvex {
 namespace {
 
 // --- every row of the table -------------------------------------------------------------------------------
+
+constexpr WrittenField kPeriod{"period", FieldType::positive_uint, Omitted::required, {}},
+    kMayLackPeriod{"period", FieldType::positive_uint, {}, {}},
+    kSeries{"source", FieldType::node, "!close", {}, Slot::real}, kSignal = kSeries.giving(Slot::boolean);
+
+// Whether a row with these fields, and this maker, compiles.
+template <auto maker, const auto&... fields>
+concept Fits = requires {
+    typename std::integral_constant<std::size_t,
+                                    places_of(std::array{fields...}, MakerOf<maker>::parameters)[0]>;
+};
+static_assert(Fits<make::sma, kPeriod, kSeries> && Fits<make::sma, kSeries, kPeriod>);
+static_assert(!Fits<make::sma, kSeries> && !Fits<make::sma, kPeriod, kSeries, kPeriod>);
+static_assert(!Fits<make::sma, kPeriod, kSignal> && !Fits<make::sma, kMayLackPeriod, kSeries>);
 
 // Something that fits a field.
 Json sample(const WrittenField& field, std::uint64_t period) {

@@ -113,7 +113,7 @@ TEST(Reader, SaysWhatIsWrongAndWhere) {
     for (const auto& row : rows) EXPECT_EQ(read(row.text), row.fault) << row.text;
     EXPECT_TRUE(
         read("!Close").starts_with("!Close > unknown variant `Close`, expected one of `close`, `high`, "));
-    EXPECT_TRUE(read("!Close").ends_with("`is_weekend`, `has_column`"));
+    EXPECT_TRUE(read("!Close").ends_with(fill(", `{}`", expression_tags().back()->name)));
 }
 
 TEST(Reader, ChecksWhatEveryPlaceIsGiven) {
