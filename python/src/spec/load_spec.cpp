@@ -3,7 +3,6 @@
 #include "python/src/strategies/run.h"
 #include "python/src/toolkit/json.h"
 #include "spec/document/imports.h"
-#include "spec/document/trail.h"
 
 namespace torvex::python {
 namespace {
@@ -37,7 +36,7 @@ Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
     return run(wallet, bars, [&](double equity) {
         value_or_spec_error(spec.check_bars(snapshots));
         auto strategy = spec.build(columns_of(snapshots), equity);
-        if (!strategy) raise(error_class(ErrorClass::SpecError), with_trail_below(strategy.error().text()));
+        if (!strategy) raise(error_class(ErrorClass::SpecError), strategy.error().text_above_tags());
         return std::move(*strategy);
     });
 }
