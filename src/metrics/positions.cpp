@@ -70,8 +70,10 @@ void Positions::restart(std::uint64_t bar) {
     for (Leg& leg : legs_) leg.entry_bar = bar;
 }
 
-Blotter::Blotter(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
-                 Positions positions) {
+void Blotter::read(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
+                   Positions positions) {
+    trades.clear();
+    exposed_bars = 0;
     std::uint64_t reached = first_bar;
     const auto go_to = [&](std::uint64_t bar) {
         if (positions.any_open() && bar > reached) exposed_bars += bar - reached;

@@ -8,8 +8,9 @@
 namespace torvex {
 
 // Keys are in one order whatever the values, while no sort can be trusted with NaNs.
-Ranked::Ranked(std::span<const double> values)
-    : keys_(room_for<std::int64_t>(values.size())), settled_{values.size()} {
+void Ranked::read(std::span<const double> values) {
+    make_room(keys_, values.size());
+    settled_.assign({values.size()});
     for (const double value : values) keys_.push_back(sort_key(std::bit_cast<std::int64_t>(value)));
 }
 
@@ -50,7 +51,8 @@ double Ranked::conditional_value_at_risk(double confidence) {
     const double place = std::floor(last * (1.0 - confidence));
     const std::size_t rank = place > 0.0 ? static_cast<std::size_t>(std::fmin(place, last)) : 0;
     at(rank);  // brings all that are lower in front of it
-    std::vector<std::int64_t> lowest(keys_.begin(), keys_.begin() + rank + 1);
+    std::vector<std::int64_t>& lowest = no_keys();
+    lowest.assign(keys_.begin(), keys_.begin() + rank + 1);
     return -sum_sorted(-0.0, lowest) / static_cast<double>(lowest.size());
 }
 

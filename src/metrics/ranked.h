@@ -12,7 +12,11 @@ namespace torvex {
 
 class Ranked {
 public:
-    explicit Ranked(std::span<const double> values);
+    Ranked() = default;
+    explicit Ranked(std::span<const double> values) { read(values); }
+
+    // Ranks these values from here on, in the memory of the last ones.
+    void read(std::span<const double> values);
 
     // An empty series has 0 for each of these.
     double median();

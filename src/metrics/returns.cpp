@@ -8,14 +8,19 @@
 namespace torvex {
 
 std::vector<double> per_bar_returns(std::span<const double> equity, double initial_equity) {
-    auto returns = room_for<double>(equity.size());
+    std::vector<double> returns;
+    per_bar_returns(equity, initial_equity, returns);
+    return returns;
+}
+
+void per_bar_returns(std::span<const double> equity, double initial_equity, std::vector<double>& returns) {
+    make_room(returns, equity.size());
     double before = initial_equity;
     for (const double value : equity) {
         const double change = (value - before) / before;
         returns.push_back(before == 0.0 ? 0.0 : change);
         before = value;
     }
-    return returns;
 }
 
 Returns::Returns(std::span<const double> returns, const MetricSettings& settings)

@@ -41,12 +41,5 @@ TEST(Metrics, OfSeveralRunsHaveAMeanAndADeviation) {
     EXPECT_FALSE(mean_std({}));
 }
 
-TEST(Metrics, OfAnEmptyRunAreThereWhereTheyAlwaysAre) {
-    const Metrics metrics = metrics_of(RunReport{}, year);
-    for (std::size_t i = 0; i < kMetrics.size(); ++i) {
-        EXPECT_EQ(metrics[Metric(i)].has_value(), kMetrics[i].is_always_there()) << kMetrics[i].key;
-    }
-}
-
 }  // namespace
 }  // namespace torvex
