@@ -3,7 +3,7 @@
 #include <random>
 #include <thread>
 
-#include "metrics/returns.h"
+#include "metrics/ranking.h"
 #include "metrics/windows.h"
 #include "montecarlo/montecarlo.h"
 #include "ratio.h"
@@ -59,6 +59,18 @@ const Comparisons metrics([] {
                 keep(sorted);
             });
         });
+
+    RunFacts facts;
+    const Metric sharpe = "risk_adjusted.sharpe";
+    compare(
+        "ranking value: a Sharpe ratio against a document", 0.25, 40,
+        [&] {
+            runs.each(40, [&](std::size_t i) {
+                facts.turn_to(whole_run(runs.reports[i]), kYear);
+                keep(ranking_value(facts, sharpe));
+            });
+        },
+        [&] { runs.each(40, [&](std::size_t i) { keep(metrics_of(runs.reports[i], kYear)); }); });
 
     const RunReport long_run = random_run(100'000, 1);
     compare(

@@ -1,6 +1,7 @@
 #include "metrics/metrics.h"
 
-#include "metrics/positions.h"
+#include "metrics/ranking.h"
+#include "reals.h"
 #include "runs.h"
 
 namespace torvex {
@@ -39,6 +40,35 @@ TEST(Metrics, OfSeveralRunsHaveAMeanAndADeviation) {
     EXPECT_EQ(mean_std(two)->std, 1);
     EXPECT_EQ(mean_std(one)->std, 0);
     EXPECT_FALSE(mean_std({}));
+}
+
+// One object judges parts of several runs, and asks for any metric first.
+TEST(RankingValues, AreThoseOfTheDocument) {
+    RunFacts facts;
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        const RunReport report = random_run(20 + 10 * (seed % 3), seed);
+        Slicer slicer(report);
+        for (const std::uint64_t start : {0, 5, 10}) {
+            const RunSlice slice = slicer.cut(start, start + 10);
+            const Metrics document = metrics_of(slice, year);
+            facts.turn_to(slice, year);
+            for (std::size_t i = 0; i < kMetrics.size(); ++i) {
+                const Metric metric((i * 31 + seed) % kMetrics.size());
+                EXPECT_EQ(ranking_value(facts, metric), document[metric]) << metric.row().key;
+            }
+        }
+    }
+}
+
+TEST(RankingValues, AreNoneForRuinAndForWhatIsNoNumber) {
+    const auto ranked = [](RunReport report) {
+        RunFacts facts;
+        facts.turn_to(whole_run(report), year);
+        return ranking_value(facts, "returns.total").has_value();
+    };
+    EXPECT_TRUE(ranked({.equity_curve = {90, 120}, .initial_equity = 100}));
+    EXPECT_FALSE(ranked({.equity_curve = {90, 0}, .initial_equity = 100, .ruin_bar = 1}));
+    EXPECT_FALSE(ranked({.equity_curve = {90, nan}, .initial_equity = 100}));
 }
 
 }  // namespace
