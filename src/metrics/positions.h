@@ -52,7 +52,8 @@ struct Blotter {
     Blotter() = default;
     explicit Blotter(std::span<const BarFill> fills, std::uint64_t bars = 0) { read(fills, bars, 0, {}); }
 
-    // Tells from here on of so many bars from `first_bar` on; `positions` are those that are open before it.
+    // Tells from here on of so many bars from `first_bar` on; `positions` are those that are open before it. The
+    // fills may be listed symbol by symbol.
     void read(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar, Positions positions);
 
     std::vector<Trade> trades;       // in the order in which they closed

@@ -6,6 +6,16 @@
 #include "indicators/movement.h"
 
 namespace torvex {
+namespace {
+
+// Returns that only the rounding of the equity sets apart are equal: steady growth has no volatility, and no
+// Sharpe ratio of 10^13.
+bool are_equal(double best, double worst) {
+    constexpr double kRoundings = 16 * std::numeric_limits<double>::epsilon();
+    return best - worst <= kRoundings * (1.0 + std::fmax(std::fabs(best), std::fabs(worst)));
+}
+
+}  // namespace
 
 std::vector<double> per_bar_returns(std::span<const double> equity, double initial_equity) {
     std::vector<double> returns;
@@ -38,12 +48,10 @@ Returns::Returns(std::span<const double> returns, const MetricSettings& settings
     best_ = best;
     worst_ = worst;
 
-    // The mean of equal returns may lie beside them by a rounding, which must not read as a deviation.
-    const double center = best == worst ? best : mean_;
     const double threshold = settings.risk_free_per_bar();
     Sums sums;
     for (const double r : returns) {
-        const double c = r - center, square = c * c;
+        const double c = r - mean_, square = c * c;
         sums.squares += square;
         sums.cubes += square * c;
         sums.fourths += square * square;
@@ -53,6 +61,7 @@ Returns::Returns(std::span<const double> returns, const MetricSettings& settings
         sums.lost -= below;
         sums.squares_below += below * below;
     }
+    if (are_equal(best, worst) && !std::isnan(sums.squares)) sums.squares = sums.cubes = sums.fourths = 0.0;
     sums_ = sums;
 }
 
