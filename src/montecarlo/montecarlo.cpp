@@ -99,14 +99,17 @@ MaybeReal p_value(Metric metric, MaybeReal observed, const std::vector<double>& 
 
 }  // namespace
 
-Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings& settings,
-                                  const MonteCarloConfig& config, const Rerun& rerun,
-                                  const std::atomic<bool>& stop) {
-    const Result<std::vector<Metric>> named = metrics_named(config.metrics);
+Status MonteCarloConfig::check() const {
+    const Result<std::vector<Metric>> named = metrics_named(metrics);
     if (!named) return std::unexpected(named.error());
-    const std::vector<Metric>& metrics = *named;
-    expect_room(config.permutations, metrics.size());
+    expect_room(permutations, named->size());
+    return {};
+}
 
+MonteCarlo run_montecarlo(const RunReport& report, std::span<const Snapshot> market,
+                          const MetricSettings& settings, const MonteCarloConfig& config, const Rerun& rerun,
+                          const std::atomic<bool>& stop) {
+    const std::vector<Metric> metrics = metrics_named(config.metrics).value();
     const std::vector<double> returns = per_bar_returns(report.equity_curve, report.initial_equity);
     Resampler resampler(returns.size(), config.scheme, config.seed);
     MonteCarlo result{config, {}, {}};
@@ -115,9 +118,11 @@ Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings&
              return values_of_path(returns, report.initial_equity, order, metrics, settings);
          })});
     if (config.reruns) {
+        const ReorderedMarket reordered(market);
         result.samples.push_back(
             {"null_rerun", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
-                 const std::optional<RunReport> by_chance = rerun(order);
+                 ReorderedBars bars(reordered, order);
+                 const std::optional<RunReport> by_chance = rerun(bars);
                  return by_chance ? values_of(whole_run(*by_chance), metrics, settings) : Row(metrics.size());
              })});
     }
