@@ -20,11 +20,9 @@ const char* const kMetricsDoc =
     "\n"
     "`torvex.evaluate_report` judges a whole run by most of them, in a dict of sections: \"run\", \"returns\",\n"
     "\"risk_adjusted\", \"drawdown\" and \"trades\". Numbers whose names end in `_pct` are in percent there, and those\n"
-    "that are undefined are left out: `get()` gives None for them. Its arguments:\n"
-    "\n"
-    "    bars_per_year      252 for the daily bars of a stock, 365 for those of a coin, 24 * 365 for hourly ones\n"
-    "    risk_free_rate     what a year earns without any risk\n"
-    "    seconds_per_bar    given, it adds how long trades were held in seconds";
+    "that are undefined are left out: `get()` gives None for them. `bars_per_year` is 252 for the daily bars of a stock,\n"
+    "365 for those of a coin, and 24 * 365 for its hourly ones. `risk_free_rate` is what a year earns without any risk.\n"
+    "`seconds_per_bar`, where it is given, adds how long trades were held in seconds.";
 
 const char* const kResamplingDoc =
     "The random orders of bars that the Monte Carlo pass of a run draws, to rebuild its paths with:\n\n"
