@@ -128,9 +128,9 @@ inline constexpr auto kMetrics = [] {
         {"trades.min_seconds", neither, [](Run& run) { return run.seconds(run.trades().min_bars()); }},
         {"trades.max_seconds", neither, [](Run& run) { return run.seconds(run.trades().max_bars()); }},
 
-        {"costs.total_commission", lower, [](Run&) { return MaybeReal(); }},
-        {"costs.total_slippage_cost", lower, [](Run&) { return MaybeReal(); }},
-        {"costs.cost_drag_pct", lower, [](Run&) { return MaybeReal(); }},
+        {"costs.total_commission", lower, [](Run& run) { return run.cost(&CostsPaid::commission); }},
+        {"costs.total_slippage_cost", lower, [](Run& run) { return run.cost(&CostsPaid::slippage); }},
+        {"costs.cost_drag_pct", lower, [](Run& run) { return percent(run.cost_drag()); }},
     });
 }();
 

@@ -6,6 +6,11 @@
 //     const MaybeReal value = ranking_value(facts, *metric);
 //
 // Which values are better is in the metric's row: metric->row().better.
+//
+// Metrics of the section "costs" are defined where the slice says what was paid:
+//
+//     RunSlice run = whole_run(report);
+//     run.costs = {.commission = ..., .slippage = ..., .total_without = whole_run(twin).total_return()};
 #pragma once
 
 #include "metrics/metric.h"

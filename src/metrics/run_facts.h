@@ -27,6 +27,14 @@ public:
     const Trades& trades();
     std::uint64_t exposed_bars() { return blotter().exposed_bars; }
 
+    MaybeReal cost(double CostsPaid::*paid) const {
+        return slice_.costs ? MaybeReal(*slice_.costs.*paid) : MaybeReal();
+    }
+    // What all costs together took off the total return.
+    MaybeReal cost_drag() const {
+        return slice_.costs ? MaybeReal(slice_.costs->total_without - slice_.total_return()) : MaybeReal();
+    }
+
     // How long so many bars last, where both are known.
     MaybeReal seconds(auto bars) const {
         if (!bars || !settings_.seconds_per_bar) return {};

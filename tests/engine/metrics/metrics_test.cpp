@@ -71,5 +71,17 @@ TEST(RankingValues, AreNoneForRuinAndForWhatIsNoNumber) {
     EXPECT_FALSE(ranked({.equity_curve = {90, nan}, .initial_equity = 100}));
 }
 
+TEST(Costs, AreToldWhereATwinWithoutThemIsKnown) {
+    const RunReport paid{.equity_curve = {100, 150}, .initial_equity = 100};
+    const RunReport twin{.equity_curve = {110, 162}, .initial_equity = 100};
+    RunSlice run = whole_run(paid);
+    EXPECT_FALSE(save(metrics_of(run, year)).object()->contains("costs"));
+    run.costs = {.commission = 3, .slippage = 7, .total_without = whole_run(twin).total_return()};
+    const Metrics metrics = metrics_of(run, year);
+    EXPECT_EQ(*metrics["costs.total_commission"], 3);
+    EXPECT_EQ(*metrics["costs.total_slippage_cost"], 7);
+    EXPECT_NEAR(*metrics["costs.cost_drag_pct"], 12, 1e-12);
+}
+
 }  // namespace
 }  // namespace torvex
