@@ -77,8 +77,9 @@ Result<Joint<Book>> Builder::book(const NodePtr& source) const {
 // symbol are taken for those of the one that it trades.
 Result<ShadowRun> Builder::shadow_run(const Record& document) const {
     BuiltStrategy strategy =
-        build_strategy(document, {.schema = context_.schema, .refused_a_stand_in = context_.refused_a_stand_in},
-                       ShadowRun::opening_equity);
+        build_strategy(document, {.schema = context_.schema,
+                                  .book = Joint<Book>(Book(ShadowRun::opening_equity)),
+                                  .refused_a_stand_in = context_.refused_a_stand_in});
     if (!strategy) return std::unexpected(std::move(strategy.error()));
     const std::set<std::string> symbols = picked_symbols(roots_of(document));
     return ShadowRun(**strategy, Symbol(symbols.size() == 1 ? *symbols.begin() : ""));

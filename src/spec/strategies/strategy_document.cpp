@@ -41,7 +41,7 @@ Status StrategyDocument::check_bars(std::span<const Snapshot> bars) const {
 }
 
 Result<std::unique_ptr<Strategy>> StrategyDocument::build(const SchemaPtr& columns, double equity) const {
-    return build_strategy(*fields_, {.schema = columns}, equity);
+    return build_strategy(*fields_, {.schema = columns, .book = Joint<Book>(Book(equity))});
 }
 
 SchemaPtr columns_of(std::span<const Snapshot> bars) {

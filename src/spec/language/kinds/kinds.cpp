@@ -23,12 +23,13 @@ Result<const StrategyRow*> row_of(DocumentKind kind) {
     return refuse("only single-asset documents and presets can be read");
 }
 
-BuiltStrategy build_strategy(const Record& document, BuildContext context, double equity) {
+BuiltStrategy build_strategy(const Record& document, BuildContext context) {
+    const double equity = context.book->equity();
     if (!(equity > 0.0)) {
         return refuse(fill("initial equity must be strictly positive, but the account reports {}", equity));
     }
     try {
-        return row_of(document).build(document, std::move(context), equity);
+        return row_of(document).build(document, std::move(context));
     } catch (const std::bad_alloc&) {
         return refuse("there is not enough memory for its windows");
     }

@@ -12,8 +12,7 @@ using BuiltStrategy = Result<std::unique_ptr<Strategy>>;
 
 struct StrategyRow {
     RecordRow fields;
-    // For an account that opens with `equity`. The context is this strategy's own, but for root and book.
-    BuiltStrategy (*build)(const Record& document, BuildContext context, double equity);
+    BuiltStrategy (*build)(const Record& document, BuildContext context);
 };
 
 extern const StrategyRow kSingleRow;
@@ -22,9 +21,9 @@ std::span<const StrategyRow> preset_rows();  // each by the name that authors wr
 // Refuses a kind that has no row yet.
 Result<const StrategyRow*> row_of(DocumentKind kind);
 
-// Builds what Reader::strategy has read. Every call gives a strategy of its own, and many threads may build
-// from one document at once.
-BuiltStrategy build_strategy(const Record& document, BuildContext context, double equity);
+// Builds what Reader::strategy has read, around a context of its own but for the root. Its book opens with what
+// the strategy has to trade with. Many threads may build from one document at once.
+BuiltStrategy build_strategy(const Record& document, BuildContext context);
 
 // The series that a document trades.
 std::vector<Json> roots_of(const Record& document);

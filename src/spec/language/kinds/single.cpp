@@ -61,11 +61,10 @@ private:
     Builder builder_;
 };
 
-BuiltStrategy build(const Record& document, BuildContext context, double equity) {
+BuiltStrategy build(const Record& document, BuildContext context) {
     const Result<std::string> symbol = sole_symbol(document.scalar("root"), kRoot, "single-asset");
     if (!symbol) return std::unexpected(symbol.error());
     context.root = document.scalar("root");
-    context.book = Joint<Book>(Book(equity));
 
     SingleAssetRules chains;
     Rules rules(context);
