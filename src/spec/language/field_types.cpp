@@ -21,6 +21,10 @@ Result<FieldValue> read_record(const Reader& reader, const WrittenField& field, 
 Result<FieldValue> read_strategy(const Reader& reader, const WrittenField&, const Json& written) {
     return reader.strategy(written, detect_embedded_kind(written));
 }
+template <Kind kind>
+Result<FieldValue> read_rule(const Reader& reader, const WrittenField&, const Json& written) {
+    return reader.rule(written, kind);
+}
 Result<FieldValue> read_root(const Reader& reader, const WrittenField&, const Json& written) {
     return reader.root(written);
 }
@@ -48,12 +52,17 @@ Result<FieldValue> read_records(const Reader& reader, const WrittenField& field,
     return list<RecordPtr>(written, [&](const Json& item) { return reader.record(*field.record, item); });
 }
 
-Result<FieldValue> read_positive_uint(const Reader&, const WrittenField&, const Json& written) {
-    static constexpr std::string_view expected = "a positive integer";
-    if (written.unsigned_integer() && *written.unsigned_integer() > 0) return written;
+Result<FieldValue> whole_number(const Json& written, std::uint64_t least, std::string_view expected) {
+    if (written.unsigned_integer() && *written.unsigned_integer() >= least) return written;
     if (written.unsigned_integer() || written.negative_integer())
         return refuse(invalid_value(written, expected));
     return refuse_type(written, expected);
+}
+Result<FieldValue> read_positive_uint(const Reader&, const WrittenField&, const Json& written) {
+    return whole_number(written, 1, "a positive integer");
+}
+Result<FieldValue> read_uint(const Reader&, const WrittenField&, const Json& written) {
+    return whole_number(written, 0, "a whole number from 0 up");
 }
 Result<FieldValue> read_number(const Reader&, const WrittenField&, const Json& written) {
     double value = 0.0;
@@ -63,6 +72,20 @@ Result<FieldValue> read_number(const Reader&, const WrittenField&, const Json& w
 Result<FieldValue> read_text(const Reader&, const WrittenField&, const Json& written) {
     if (!written.text()) return refuse_type(written, "a string");
     return written;
+}
+Result<FieldValue> read_boolean(const Reader&, const WrittenField&, const Json& written) {
+    if (!written.boolean()) return refuse_type(written, "a boolean");
+    return written;
+}
+Result<FieldValue> read_symbols(const Reader& reader, const WrittenField&, const Json& written) {
+    if (!written.list()) return refuse_type(written, "a sequence");
+    Json::List symbols;
+    for (const Json& item : *written.list()) {
+        Result<FieldValue> symbol = reader.value({"symbol", FieldType::symbol, Omitted::required, {}}, item);
+        if (!symbol) return symbol;
+        symbols.push_back(std::get<Json>(std::move(*symbol)));
+    }
+    return Json(std::move(symbols));
 }
 
 // For what stands beside expressions, and is only described.
@@ -112,16 +135,20 @@ constexpr FieldTypeRow kRows[] = {
      [](const WrittenField& field) { return list_of(defined(field.record->definition)); }},
     {FieldType::strategy, "strategy", read_strategy, Demand::table, "",
      [](const WrittenField&) { return defined("strategy"); }},
-    {FieldType::selection, "selection", read_nothing, kAsksItself, "",
+    {FieldType::selection, "selection", read_rule<Kind::selection>, Demand::table, R"("everything")",
      [](const WrittenField&) { return defined("selection"); }},
+    {FieldType::universe, "universe", read_rule<Kind::universe>, Demand::table, R"({"any_of": []})",
+     [](const WrittenField&) { return defined("universe"); }},
     {FieldType::literal, "literal", read_literal, Demand::expression, "", literal_schema},
     // A line needs two points.
     {FieldType::positive_uint, "positive_uint", read_positive_uint, Demand::number, "2",
      [](const WrittenField&) { return or_placeholder(whole(1)); }},
-    {FieldType::uint, "uint", read_nothing, kAsksItself, "",
+    {FieldType::uint, "uint", read_uint, Demand::number, "1",
      [](const WrittenField&) { return or_placeholder(whole(0)); }},
     {FieldType::number, "number", read_number, Demand::number, "1.0",
      [](const WrittenField&) { return or_placeholder(typed("number")); }},
+    {FieldType::boolean, "boolean", read_boolean, Demand::boolean, "false",
+     [](const WrittenField&) { return typed("boolean"); }},
     {FieldType::str, "str", read_text, Demand::string, R"("")",
      [](const WrittenField&) { return or_placeholder(typed("string")); }},
     {FieldType::symbol, "symbol", read_text, Demand::symbol, R"("__torvex_hole__")",
@@ -130,7 +157,7 @@ constexpr FieldTypeRow kRows[] = {
      [](const WrittenField&) { return or_placeholder(text_of("frequency")); }},
     {FieldType::number_list, "number_list", read_nothing, kAsksItself, "",
      [](const WrittenField&) { return list_of(typed("number")); }},
-    {FieldType::symbol_list, "symbol_list", read_nothing, kAsksItself, "",
+    {FieldType::symbol_list, "symbol_list", read_symbols, Demand::list, "[]",
      [](const WrittenField&) { return list_of(text_of("symbol")); }},
     {FieldType::root, "root", read_root, kAsksItself, "", root_schema},
     {FieldType::other, "other", read_anything, kAsksItself, "", notes_schema},

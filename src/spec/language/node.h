@@ -31,6 +31,9 @@ public:
     const std::vector<FieldValue>& values() const { return values_; }
     bool is_open() const { return is_open_; }
 
+    // Whether a field holds anything. One that there is not does not.
+    bool is_written(std::string_view field) const;
+
     // What a field holds, by its name. Expressions and records that are absent are null.
     const Json& scalar(std::string_view field) const { return std::get<Json>(value(field)); }
     const NodePtr& node(std::string_view field) const { return pointer<NodePtr>(value(field)); }

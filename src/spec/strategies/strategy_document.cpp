@@ -17,7 +17,7 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
     return StrategyDocument(kind, std::move(*fields), picked_symbols(*document));
 }
 
-std::set<std::string> StrategyDocument::trades() const { return picked_symbols(roots_of(*fields_)); }
+std::set<std::string> StrategyDocument::trades() const { return traded_symbols(*fields_); }
 
 Status StrategyDocument::check_bars(std::span<const Snapshot> bars) const {
     std::set<std::string> missing = trades(), carried;

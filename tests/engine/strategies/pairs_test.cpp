@@ -1,5 +1,6 @@
 #include "strategies/pairs.h"
 
+#include "indicators/pair_spread.h"
 #include "rules.h"
 
 namespace torvex {
@@ -12,7 +13,8 @@ Pairs pair_of(std::string_view signals, TradeRules rules = {}) {
     rules.shorts().enter = constant_signal(signals.contains('S'));
     rules.shorts().exit = constant_signal(signals.contains('s'));
     const Joint<Book> book;
-    return Pairs({btc, book}, {eth, book}, std::move(rules), constant_signal(signals.contains('R')));
+    return Pairs({btc, book}, {eth, book}, pair_spread(btc, eth), std::move(rules),
+                 constant_signal(signals.contains('R')));
 }
 
 struct Held {

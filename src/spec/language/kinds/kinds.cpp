@@ -1,12 +1,13 @@
 #include "spec/language/kinds/kinds.h"
 
 #include "base/text.h"
+#include "spec/document/root.h"
 
 namespace torvex {
 namespace {
 
 // In the order of DocumentKind.
-constexpr const StrategyRow* kKinds[5] = {&kSingleRow};
+constexpr const StrategyRow* kKinds[5] = {&kSingleRow, &kPairsRow, &kBasketRow, &kMultiRow};
 
 const StrategyRow& row_of(const Record& document) {
     const auto has_fields = [&](const StrategyRow& row) { return &row.fields == &document.row(); };
@@ -20,7 +21,7 @@ const StrategyRow& row_of(const Record& document) {
 
 Result<const StrategyRow*> row_of(DocumentKind kind) {
     if (const StrategyRow* row = kKinds[static_cast<std::size_t>(kind)]) return row;
-    return refuse("only single-asset documents and presets can be read");
+    return refuse("portfolios cannot be read");
 }
 
 BuiltStrategy build_strategy(const Record& document, BuildContext context) {
@@ -32,6 +33,8 @@ BuiltStrategy build_strategy(const Record& document, BuildContext context) {
         return row_of(document).build(document, std::move(context));
     } catch (const std::bad_alloc&) {
         return refuse("there is not enough memory for its windows");
+    } catch (const Stopped& stop) {
+        return refuse(stop.what());  // of rules that are nested too deeply
     }
 }
 
@@ -42,6 +45,14 @@ std::vector<Json> roots_of(const Record& document) {
         if (is_root) roots.push_back(std::get<Json>(document.values()[i]));
     }
     return roots;
+}
+
+std::set<std::string> traded_symbols(const Record& document) {
+    std::set<std::string> symbols = picked_symbols(roots_of(document));
+    const bool has_universe = document.is_written("universe") && document.node("universe")->tag().name == "all_of";
+    if (!has_universe) return symbols;
+    for (const Json& symbol : *document.node("universe")->scalar("symbols").list()) symbols.insert(*symbol.text());
+    return symbols;
 }
 
 }  // namespace torvex

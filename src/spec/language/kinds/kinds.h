@@ -13,9 +13,10 @@ using BuiltStrategy = Result<std::unique_ptr<Strategy>>;
 struct StrategyRow {
     RecordRow fields;
     BuiltStrategy (*build)(const Record& document, BuildContext context);
+    Status (*check)(const Record& document) = nullptr;  // of fields that have to suit each other
 };
 
-extern const StrategyRow kSingleRow;
+extern const StrategyRow kSingleRow, kPairsRow, kBasketRow, kMultiRow;
 std::span<const StrategyRow> preset_rows();  // each by the name that authors write
 
 // Refuses a kind that has no row yet.
@@ -27,5 +28,8 @@ BuiltStrategy build_strategy(const Record& document, BuildContext context);
 
 // The series that a document trades.
 std::vector<Json> roots_of(const Record& document);
+
+// The symbols that the bars of a run have to carry: those of the roots, and of a universe that wants all of its own.
+std::set<std::string> traded_symbols(const Record& document);
 
 }  // namespace torvex
