@@ -152,6 +152,25 @@ def test_for_each_symbol_a_document_of_many_is_one_of_a_single_symbol():
     assert {"market", "stop"} == {fill.order.kind for fill in alone.fills}
 
 
+def test_trailing_metrics_follow_strategies_of_every_kind():
+    """All of these buy A for half their account, and so all are down by as much."""
+    followed_ones = [
+        "{root: A, sizing: 0.5, long: {enter: true}}",
+        "{universe: !any_of [A], sizing: 0.5, long: {enter: true}}",
+        "{universe: !any_of [A], sizing: 0.5, score: 1, selection: everything}",
+        "{left: A, right: FLAT, enter: true}",  # the price of the other leg never moves
+    ]
+    flat = Candle(100, 100, 100, 100, 1)
+    bars = [{"A": candle, "FLAT": flat} for candle in CANDLES]
+    curves = []
+    for strategy in followed_ones:
+        followed = f"!gt {{lhs: !max_drawdown {{strategy: {strategy}, period: 20}}, rhs: 0.03}}"
+        report = load_spec(f"{{root: A, long: {{enter: {followed}, exit: {{not: {followed}}}}}}}").run(PaperWallet(1000.0), bars)
+        assert len(report.fills) > 3, strategy
+        curves.append(report.equity_curve)
+    assert curves == [curves[0]] * len(curves)
+
+
 def test_a_basket_places_its_stops_on_every_bar():
     """Bought at 100 on the second bar, and chosen anew on every tenth: the stop at 95 sells on the way down to 60."""
     prices = [100, 100, 100, 97, 90, 80, 60]

@@ -1,7 +1,5 @@
 #include "spec/language/kinds/rules.h"
 
-#include "spec/document/root.h"
-
 namespace torvex {
 
 Result<NodePtr> RulesBuilder::expression(const Written& fields, std::string_view name, bool is_signal) const {
