@@ -11,6 +11,7 @@ class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars) : strategy_(strategy), account_(account) {
         report_.initial_equity = account.equity();
+        report_.slippage_cost = -account.slippage_cost();
         report_.equity_curve = room_for<double>(bars);
     }
 
@@ -41,6 +42,7 @@ public:
             }
         }
         report_.carry_coverage = account_.carry_coverage();
+        report_.slippage_cost += account_.slippage_cost();
         return std::move(report_);
     }
 
