@@ -99,7 +99,7 @@ Candle adjusted(const Candle& raw, double adjusted_close) {
             ratio == 0.0 ? raw.volume : raw.volume / ratio};
 }
 
-Result<Series> read_bars(const ChartResult& chart, bool is_adjusted) {
+Result<Series> read_bars(const ChartResult& chart, const Wanted& wanted, bool is_adjusted) {
     const auto& [times, indicators] = chart;
     if (indicators.quote.empty()) return refuse_decoding("indicators.quote empty");
     const auto& [open, high, low, close, volume] = indicators.quote.front();
@@ -121,7 +121,7 @@ Result<Series> read_bars(const ChartResult& chart, bool is_adjusted) {
         rows.push_back(is_adjusted ? BarRow{time, adjusted(raw, adjusted_close), {raw.close}}
                                    : BarRow{time, raw, {adjusted_close}});
     }
-    return columns_of(rows, further_columns(is_adjusted));
+    return series_of(std::move(rows), wanted, further_columns(is_adjusted));
 }
 
 }  // namespace
@@ -132,7 +132,7 @@ Result<Series> Yahoo::bars(const Wanted& wanted, http::Transfers& transfers) con
     const std::int64_t first = std::max<std::int64_t>(0, to_seconds(wanted.since)),
                        last = wanted.until ? std::max<std::int64_t>(0, to_seconds(*wanted.until) - 1)
                                            : to_seconds(now_in_milliseconds());
-    if (last < first) return columns_of({}, further_columns(is_adjusted));
+    if (last < first) return series_of({}, wanted, further_columns(is_adjusted));
 
     const http::Request request{address("/v8/finance/chart/") + http::path_segment(wanted.symbol),
                                 {{"interval", *interval},
@@ -146,7 +146,7 @@ Result<Series> Yahoo::bars(const Wanted& wanted, http::Transfers& transfers) con
     const auto& [result, error] = document->chart;
     if (error) return refuse_error(*error);
     if (!result || result->empty()) return refuse_decoding("chart.result missing");
-    return read_bars(result->back(), is_adjusted);
+    return read_bars(result->back(), wanted, is_adjusted);
 }
 
 Result<std::vector<std::string>> Yahoo::tickers(http::Transfers&) const {
