@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "sources/times.h"
+#include "sources/binance_family.h"
 
 namespace torvex {
 namespace {
@@ -48,13 +48,13 @@ Fold::Fold(Frequency interval, std::int64_t since, std::int64_t until,
 }
 
 void Fold::add(std::int64_t time, const Candle& candle) {
-    if (is_wanted(time)) prices_.push_back({bar_start(time, interval_), candle});
+    if (is_wanted(time)) prices_.push_back({kline_start(time, interval_), candle});
 }
 
 void Fold::add(std::int64_t time, std::size_t column, double value) {
     if (!is_wanted(time)) return;
     auto& [name, accrues, samples] = columns_[column];
-    const Sample next{bar_start(time, interval_), time, value};
+    const Sample next{kline_start(time, interval_), time, value};
     if (accrues || samples.empty() || samples.back().bar != next.bar) {
         samples.push_back(next);
     } else if (time >= samples.back().time) {
