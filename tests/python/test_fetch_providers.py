@@ -439,6 +439,40 @@ def test_a_provider_that_repeats_itself_ends_the_pages():
     assert len(fetch(Okx, okx_rows(*[[JANUARY + 2 * DAY - 1 - i, *BAR] for i in range(100)]))["time"]) == 100
 
 
+NEW_YORK = -5 * 3600
+TOKYO = 9 * 3600
+
+
+@pytest.mark.parametrize(
+    "interval, ahead, begun, last, is_one",
+    [
+        ("1w", NEW_YORK, "2024-01-08T05:00", "2024-01-12T21:00", True),
+        ("1w", NEW_YORK, "2024-01-08T05:00", "2024-01-15T14:31", False),
+        ("1w", TOKYO, "2024-01-07T15:00", "2024-01-10T05:59", True),
+        ("1M", TOKYO, "2024-01-31T15:00", "2024-02-29T05:59", True),
+        ("1M", NEW_YORK, "2024-11-01T04:00", "2024-11-29T18:00", True),  # summer time has ended on the third
+        ("1M", NEW_YORK, "2024-10-01T04:00", "2024-11-01T04:00", False),
+        ("3M", NEW_YORK, "2024-01-01T05:00", "2024-03-28T20:00", True),
+        ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-08T21:00", True),
+        ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-09T14:31", False),
+        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T14:45", False),
+    ],
+)
+def test_a_running_bar_of_yahoo_is_one(interval, ahead, begun, last, is_one):
+    def fetched(open):
+        quote = {"open": [80, open], "high": [90, 95], "low": [70, 75], "close": [85, 88], "volume": [10, 4]}
+        times = [int(datetime.fromisoformat(f"{time}+00:00").timestamp()) for time in (begun, last)]
+        chart = {"meta": {"gmtoffset": ahead}, "timestamp": times, "indicators": {"quote": [quote]}}
+        answer = {"chart": {"result": [chart]}}
+        return list(fetch(Yahoo, answer, until="2025-01-01", interval=interval).values())
+
+    times, *bars = fetched(open=82)
+    assert times == ([f"{begun}:00Z"] if is_one else [f"{begun}:00Z", f"{last}:00Z"])
+    if is_one:
+        assert bars == [[80], [95], [70], [88], [14], [88]]
+        assert fetched(open=80)[5] == [4]  # the last row tells of the whole bar
+
+
 def test_adjusted_prices():
     def chart(adjusted, close=100):
         quote = {"open": [80, 1], "high": [120, 1], "low": [60, 1], "close": [close, 1], "volume": [10, None]}
