@@ -25,7 +25,7 @@ struct Column {
     template <class T>
     Carrier<T> reader(OverlayType type) {
         const std::size_t index = value_or_raise(resolve(*schema, key, type));
-        return over(std::get<OperatorOf<T(Atom)>>(make::column(schema, index)), std::move(atoms));
+        return over(std::get<OperatorOf<T(Atom)>>(make::column(schema->columns()[index])), std::move(atoms));
     }
 
     SchemaPtr schema;
@@ -41,7 +41,7 @@ Ref get(Arguments& arguments) {
     Column column(arguments);
     const std::size_t index = *column.schema->index_of(column.key);
     return std::visit([&](auto reader) { return to_python(over(std::move(reader), std::move(column.atoms))); },
-                      make::column(column.schema, index));
+                      make::column(column.schema->columns()[index]));
 }
 
 }  // namespace
@@ -49,8 +49,8 @@ Ref get(Arguments& arguments) {
 Functions overlay_functions() {
     return {
         function<"get", "schema, key, source=None", get>(
-            "Reads one overlay column of the atoms that carry `schema`.\n\n"
-            "The column's type decides what comes back: an `Indicator`, a `Signal` or a\n"
+            "Reads one overlay column, wherever atoms carry it.\n\n"
+            "The column's type in `schema` decides what comes back: an `Indicator`, a `Signal` or a\n"
             "`StrSource`."),
         function<"get_real", "schema, key, source=None", get_real>("Reads an overlay column of floats."),
         function<"get_bool", "schema, key, source=None", get_bool>("Reads an overlay column of bools."),

@@ -14,14 +14,14 @@ OperatorOf<bool(Atom)> rollover(CalendarField field) { return piped(calendar(fie
 OperatorOf<bool(Atom)> is_weekday() { return make_operator(IsWeekday()); }
 OperatorOf<bool(Atom)> is_weekend() { return make_operator(IsWeekend()); }
 
-ColumnReader column(SchemaPtr schema, std::size_t index) {
-    switch (schema->columns().at(index).type) {
+ColumnReader column(const Schema::Column& column) {
+    switch (column.type) {
         case OverlayType::Real:
-            return make_operator(GetReal{std::move(schema), index});
+            return make_operator(GetReal{column.key});
         case OverlayType::Bool:
-            return make_operator(GetBool{std::move(schema), index});
+            return make_operator(GetBool{column.key});
         default:
-            return make_operator(GetStr{std::move(schema), index});
+            return make_operator(GetStr{column.key});
     }
 }
 

@@ -111,7 +111,7 @@ TEST(Get, ReadsTheRowsWithItsColumns) {
     for (const char* key : {"basis", "listed", "venue"}) {
         other.add_typed(key, *own->type_of(other.size()));
     }
-    auto funding = over(GetReal{own, 0}, Chain<Atom, Atom>(Identity<Atom>()));
+    auto funding = over(GetReal{"funding"}, Chain<Atom, Atom>(Identity<Atom>()));
     EXPECT_EQ(*funding->update(with(own, -0.0)), 0.0);
     for (const Atom& atom : {with(std::move(other).finish(), 1.0), with(own, {}), with(own, infinity),
                              with(own, std::nan("")), bar(1)}) {
@@ -120,17 +120,18 @@ TEST(Get, ReadsTheRowsWithItsColumns) {
     EXPECT_FALSE(funding->value());
 
     const Atom atom = with(own, {});
-    auto venue = over(GetStr{own, 2}, Chain<Atom, Atom>(Identity<Atom>()));
+    auto venue = over(GetStr{"venue"}, Chain<Atom, Atom>(Identity<Atom>()));
     EXPECT_TRUE(venue->update(atom)->is_same_object(std::get<SharedText>(*atom.overlays->get(2))));
 }
 
 TEST(Get, ChecksTheColumnOfASavedState) {
-    auto reader = over(GetReal{schema(), 0}, Chain<Atom, Atom>(Identity<Atom>()));
-    EXPECT_EQ(reader->save_state().write(), R"({"index":0,"source":null})");
+    auto reader = over(GetReal{"funding"}, Chain<Atom, Atom>(Identity<Atom>()));
+    EXPECT_EQ(reader->save_state().write(), R"({"key":"funding","source":null})");
     EXPECT_TRUE(reader->load_state(*parse_json("{}")));
-    EXPECT_EQ(reader->load_state(*parse_json(R"({"index":0.0})")).error().text(),
-              "field `index`: state was saved with 0.0 but this run is configured with 0 — resuming continues "
-              "the same strategy, so the document must not have changed");
+    EXPECT_EQ(
+        reader->load_state(*parse_json(R"({"key":"basis"})")).error().text(),
+        "field `key`: state was saved with \"basis\" but this run is configured with \"funding\" — resuming continues "
+        "the same strategy, so the document must not have changed");
 }
 
 TEST(Constant, HasItsValueBeforeAnyBarAndSlowsNothing) {

@@ -57,10 +57,15 @@ Result<AnyChain> column(const Node& node, Builder& builder) {
     const std::string& key = *node.scalar("key").text();
     const auto index = schema->index_of(key);
     if (!index) return refuse_column(*schema, key);
+    const Schema::Column& column = schema->columns()[*index];
+    if (column.is_mixed) {
+        return refuse(fill("overlay column {} is {} in one series and of another type in the next", quoted(key),
+                           type_name(column.type)));
+    }
     const auto over_atoms = [&](auto reader) -> AnyChain {
         return over_expressions(std::move(reader), std::move(*atoms));
     };
-    return std::visit(over_atoms, make::column(schema, *index));
+    return std::visit(over_atoms, make::column(column));
 }
 
 constexpr Tag kTags[] = {
