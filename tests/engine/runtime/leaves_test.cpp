@@ -10,13 +10,16 @@ namespace {
 Atom bar(double price) { return {Candle{price, price, price, price, 0.0}, {}, {}}; }
 const Atom no_candle{{}, {}, Timestamp{1}};
 
-// Entries as "tag=price", or "tag=" for an atom without a candle.
-Snapshot snapshot(std::initializer_list<std::pair<const char*, std::optional<double>>> entries) {
+// Entries as a symbol, perhaps with a stream ("BTC 1h"), and a price, or none for an atom without a candle.
+Snapshot snapshot(std::initializer_list<std::pair<std::string, std::optional<double>>> entries) {
     Snapshot snapshot;
-    for (const auto& [tag, price] : entries) {
+    for (const auto& [tags, price] : entries) {
+        const std::size_t end = std::min(tags.find(' '), tags.size());
         std::optional<Symbol> symbol;
-        if (*tag) symbol = Symbol(tag);
-        snapshot.push(symbol, {}, price ? bar(*price) : no_candle);
+        std::optional<StreamId> stream;
+        if (end > 0) symbol = Symbol(tags.substr(0, end));
+        if (end < tags.size()) stream = StreamId(tags.substr(end + 1));
+        snapshot.push(symbol, stream, price ? bar(*price) : no_candle);
     }
     return snapshot;
 }
@@ -35,7 +38,7 @@ std::string picked(Pick pick, const Snapshot& snapshot) {
 }
 
 TEST(Pick, TakesTheAtomThatItsSelectorNames) {
-    const Selector btc{Symbol("BTC"), {}}, hourly{{}, StreamId("1h")};
+    const Selector btc{Symbol("BTC"), {}}, hourly{{}, StreamId("1h")}, daily{Symbol("BTC"), StreamId("1d")};
     const struct {
         const char* what;
         Pick pick;
@@ -52,7 +55,10 @@ TEST(Pick, TakesTheAtomThatItsSelectorNames) {
         {"absent beside an untagged series", Pick::matching_or_sole(btc), snapshot({{"", 1}, {"A", {}}}), "1"},
         {"absent beside another symbol", Pick::matching_or_sole(btc), snapshot({{"ETH", 1}}), "nothing"},
         {"absent beside several", Pick::matching_or_sole(btc), snapshot({{"", 1}, {"", 2}}), "nothing"},
-        {"no such stream", Pick::matching_or_sole(hourly), snapshot({{"ETH", 1}}), "1"},
+        {"no stream at all", Pick::matching_or_sole(hourly), snapshot({{"ETH", 1}}), "1"},
+        {"absent beside another stream", Pick::matching_or_sole(daily), snapshot({{"BTC 1h", 1}}), "nothing"},
+        {"several streams", Pick::matching(btc), snapshot({{"BTC 1d", 1}, {"A", 2}, {"BTC 1h", 3}}), "3"},
+        {"one stream of several", Pick::matching(daily), snapshot({{"BTC 1h", 1}, {"BTC 1d", 2}}), "2"},
     };
     for (const auto& row : rows) EXPECT_EQ(picked(row.pick, row.snapshot), row.atom) << row.what;
 }

@@ -17,7 +17,7 @@ OperatorOf<double(Atom)> calendar() {
 template <auto maker>
 Result<AnyChain> of_time(const Node& node, Builder& builder) {
     if (node.part("source")) return made<maker>(node, builder);
-    return over_expressions(maker(), Chain<Snapshot, Atom>(PickAny()));
+    return over_expressions(maker(), Chain<Snapshot, Atom>(PickTimed()));
 }
 
 constexpr Tag kTags[] = {

@@ -25,7 +25,7 @@ Result<AnyChain> never(const Node&, Builder&) { return always(false); }
 // The series of a bar share its time, so the first one serves.
 template <auto maker>
 Result<AnyChain> day_kind(const Node&, Builder&) {
-    return over_expressions(maker(), Chain<Snapshot, Atom>(PickAny()));
+    return over_expressions(maker(), Chain<Snapshot, Atom>(PickTimed()));
 }
 
 Result<AnyChain> has_column(const Node& node, Builder& builder) {
