@@ -89,7 +89,7 @@ def test_rules_over_a_frame_that_never_have_a_value_are_told_of():
         assert len(told) == 1
     with warnings.catch_warnings():
         warnings.simplefilter("error")
-        t.Strategy("BTC").long_on(t.close() > 1).run(wallet := PaperWallet(100.0), frame)
+        wallet = PaperWallet(100.0)
         with pytest.raises(UserWarning):
             strategy.run(wallet, frame)
-    assert wallet.position("BTC") > 0
+        assert t.Strategy("BTC").long_on(t.close() > 1).run(wallet, frame).fills

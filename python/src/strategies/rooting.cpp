@@ -19,7 +19,7 @@ public:
         if (!this->shape().reads_input) return last_ = step(Atom{Candle{}, {}, {}});
         const Snapshot::Entry* sole = sole_entry_or_stop(bar);
         const bool is_own = sole && (!own_ || !sole->symbol || *sole->symbol == *own_);
-        return last_ = is_own ? step(bar.atom_of(*sole)) : Maybe<Out>();
+        return last_ = is_own ? step(sole->atom) : Maybe<Out>();
     }
     Maybe<Out> value() const override { return last_; }
     Readiness readiness() const override { return chain_->readiness(); }

@@ -15,14 +15,8 @@ OperatorOf<bool(Atom)> is_weekday() { return make_operator(IsWeekday()); }
 OperatorOf<bool(Atom)> is_weekend() { return make_operator(IsWeekend()); }
 
 ColumnReader column(const Schema::Column& column) {
-    switch (column.type) {
-        case OverlayType::Real:
-            return make_operator(GetReal{column.key});
-        case OverlayType::Bool:
-            return make_operator(GetBool{column.key});
-        default:
-            return make_operator(GetStr{column.key});
-    }
+    return std::visit([](auto reader) -> ColumnReader { return make_operator(std::move(reader)); },
+                      reader_of(column));
 }
 
 }  // namespace torvex::make

@@ -15,6 +15,7 @@ struct Get {
     static constexpr bool saves_value = false;
     static constexpr bool reads_more = true;
     std::string key;
+    SchemaPtr only = {};  // where it is given, atoms with other schemas give nothing
 
     // Where the column was last: mostly all bars have one schema.
     SchemaPtr schema = {};
@@ -24,7 +25,8 @@ struct Get {
         if (!atom.overlays) return {};
         if (atom.overlays->schema() != schema) {
             schema = atom.overlays->schema();
-            index = schema->index_of(key).value_or(schema->size());
+            const auto found = only && schema != only ? std::nullopt : schema->index_of(key);
+            index = found.value_or(schema->size());
         }
         const OverlayValue* cell = atom.overlays->get(index);
         const T* value = cell ? std::get_if<T>(cell) : nullptr;
@@ -40,5 +42,8 @@ struct Get {
 using GetReal = Get<double>;
 using GetBool = Get<bool>;
 using GetStr = Get<SharedText>;
+
+using AnyGet = std::variant<GetReal, GetBool, GetStr>;  // in the order of OverlayType
+AnyGet reader_of(const Schema::Column& column, SchemaPtr only = {});
 
 }  // namespace torvex
