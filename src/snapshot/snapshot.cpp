@@ -15,6 +15,11 @@ constexpr std::size_t kWide = 32;
 // Of a narrow snapshot without repeated symbols, which needs no index.
 const SymbolIndex& kNoIndex = *new SymbolIndex;
 
+// Most snapshots are of one symbol, and are asked several times a bar. To compare the ends is quicker than to count.
+bool has_one(const std::vector<Snapshot::Entry>& entries) {
+    return !entries.empty() && std::next(entries.begin()) == entries.end();
+}
+
 }  // namespace
 
 struct Snapshot::Body {
@@ -76,6 +81,10 @@ const Atom* Snapshot::find(const Selector& selector) const {
 }
 
 const Atom* Snapshot::atom_of(const Symbol& symbol) const {
+    if (has_one(body_->entries)) {
+        const Entry& only = body_->entries.front();
+        return only.symbol == symbol ? &only.atom : nullptr;
+    }
     for (const Entry& entry : entries_from(symbol)) {
         if (entry.symbol == symbol) return &atom_of(entry);
     }
@@ -83,7 +92,7 @@ const Atom* Snapshot::atom_of(const Symbol& symbol) const {
 }
 
 const Atom& Snapshot::atom_of(const Entry& entry) const {
-    if (size() == 1 || !entry.symbol) return entry.atom;
+    if (has_one(body_->entries) || !entry.symbol) return entry.atom;
     const auto& joined = body_->index().joined;
     if (joined.empty()) return entry.atom;
     const auto found = joined.find(*entry.symbol);
@@ -91,7 +100,7 @@ const Atom& Snapshot::atom_of(const Entry& entry) const {
 }
 
 bool Snapshot::is_first(const Entry& entry) const {
-    if (size() == 1) return true;
+    if (has_one(body_->entries)) return true;
     const auto& joined = body_->index().joined;
     if (joined.empty()) return true;
     const auto found = joined.find(*entry.symbol);
