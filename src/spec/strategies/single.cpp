@@ -36,13 +36,12 @@ public:
     void take(const NodePtr& written, std::optional<Source>& level) {
         if (written) take(written, level.emplace(constant_source(0.0)));
     }
-    void take_side(const NodePtr& side, Signal& enter, Signal& exit, std::optional<Source>& stop,
-                   std::optional<Source>& target) {
+    void take(const NodePtr& side, SideRules& rules) {
         if (!side) return;
-        take(side->part("enter"), enter);
-        take(side->part("exit"), exit);
-        take(side->part("stop_loss"), stop);
-        take(side->part("take_profit"), target);
+        take(side->part("enter"), rules.enter);
+        take(side->part("exit"), rules.exit);
+        take(side->part("stop_loss"), rules.stop);
+        take(side->part("take_profit"), rules.target);
     }
 
     Status status;
@@ -61,10 +60,8 @@ BuiltStrategy build(const Node& document, BuildContext context, double equity) {
 
     SingleAssetRules chains;
     Rules rules(context);
-    rules.take_side(document.part("long"), chains.enter_long, chains.exit_long, chains.long_stop,
-                    chains.long_target);
-    rules.take_side(document.part("short"), chains.enter_short, chains.exit_short, chains.short_stop,
-                    chains.short_target);
+    rules.take(document.part("long"), chains.longs());
+    rules.take(document.part("short"), chains.shorts());
     rules.take(document.part("sizing"), chains.sizing);
     rules.take(document.part("rebalance_on"), chains.rebalance);
     if (!rules.status) return std::unexpected(std::move(rules.status.error()));
