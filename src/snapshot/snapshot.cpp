@@ -15,7 +15,7 @@ constexpr std::size_t kWide = 32;
 // Of a narrow snapshot without repeated symbols, which needs no index.
 const SymbolIndex& kNoIndex = *new SymbolIndex;
 
-// Most snapshots are of one symbol, and are asked several times a bar. To compare the ends is quicker than to count.
+// Most snapshots have one entry, and are asked several times a bar. To compare the ends is quicker than to count.
 bool has_one(const std::vector<Snapshot::Entry>& entries) {
     return !entries.empty() && std::next(entries.begin()) == entries.end();
 }

@@ -30,8 +30,8 @@ public:
     // for all the threads that read the body.
     const Atom* find(const Selector& selector) const;
 
-    // What reads a symbol reads all that the snapshot tells of it, whatever the order of the entries: where a symbol
-    // has several, they are joined to one atom. Null for a symbol without any.
+    // What reads a symbol reads all that the snapshot tells of it, whatever the order of the entries: where a
+    // symbol has several, they are joined to one atom. Null for a symbol without any.
     const Atom* atom_of(const Symbol& symbol) const;
     const Atom& atom_of(const Entry& entry) const;
     const Candle* bar_of(const Symbol& symbol) const;

@@ -66,12 +66,10 @@ SymbolIndex::SymbolIndex(const std::vector<Entry>& entries) : timed(find_timed(e
 }
 
 bool has_repeated_symbols(std::span<const Entry> entries) {
-    for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
-        if (entry->symbol && std::find_if(entries.begin(), entry, [&](const Entry& earlier) {
-                                 return earlier.symbol == entry->symbol;
-                             }) != entry) {
-            return true;
-        }
+    for (; !entries.empty(); entries = entries.subspan(1)) {
+        const auto& symbol = entries.front().symbol;
+        const auto is_same = [&](const Entry& other) { return other.symbol == symbol; };
+        if (symbol && std::ranges::any_of(entries.subspan(1), is_same)) return true;
     }
     return false;
 }

@@ -10,9 +10,9 @@ namespace torvex {
 struct SymbolIndex {
     using Entry = Snapshot::Entry;
 
-    // A symbol with several entries, such as its hourly and its daily bars beside a series of funding rates, as one
-    // atom. The prices are those of the entry without a stream, or else of the finest cadence, or else of the first
-    // stream by name. In the same order the others add what that one lacks: a time, and columns.
+    // A symbol with several entries, such as its hourly and its daily bars beside a series of funding rates, as
+    // one atom. The prices are those of the entry without a stream, or else of the finest cadence, or else of the
+    // first stream by name. In the same order the others add what that one lacks: a time, and columns.
     struct Joined {
         const Entry* first;
         Atom atom;

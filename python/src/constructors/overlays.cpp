@@ -21,8 +21,8 @@ struct Column {
           atoms(atoms_of(take_atoms(arguments))) {
         if (!schema->index_of(key)) raise_unknown_key(*schema, key);
     }
-    // Atoms must carry the very schema. But a series out of snapshots can be joined of several, which have columns of
-    // their own: there the name counts.
+    // Atoms must carry the very schema. But a series out of snapshots can be joined of several, which have columns
+    // of their own: there the name counts.
     AnyGet reader() const {
         const bool is_picked = root_of(atoms) == Root::snapshot;
         return reader_of(schema->columns()[*schema->index_of(key)], is_picked ? SchemaPtr() : schema);

@@ -1,5 +1,5 @@
-// The leaves that read one overlay column of an atom. An atom without that column, or with a column of that name but
-// of another type, gives nothing.
+// The leaves that read one overlay column of an atom. An atom without that column, or with a column of that name
+// but of another type, gives nothing.
 #pragma once
 
 #include "runtime/operator.h"
