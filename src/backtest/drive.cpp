@@ -76,9 +76,7 @@ private:
 }  // namespace
 
 std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    for (const auto& [symbol, stream, atom] : bar.entries()) {
-        if (symbol) account.observe(*symbol, atom);
-    }
+    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
     return account.advance(bars.of(bar));
 }
 

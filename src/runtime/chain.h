@@ -34,6 +34,7 @@ struct Shape {
     std::uint32_t nodes = 1;
     bool by_row = false;      // every node must see a bar before any sees the next
     bool reads_input = true;  // false for constants and pulses, which need no series
+    bool reads_more = false;  // than prices: the time of a bar, or its columns
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in
     // memory.

@@ -19,6 +19,7 @@
 //
 //     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
+//     reads_more    reads the time or the columns of atoms                false
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     saves_value   value() is part of the saved state                    true
 //     loads_null    null loads too, as states were written before         false
@@ -57,6 +58,8 @@ public:
 
     // The names of the lines, if it gives Lines.
     virtual LineNames lines() const { return {}; }
+
+    virtual bool reads_more() const { return false; }
 };
 
 template <class Step>
@@ -142,6 +145,10 @@ public:
         } else {
             return {};
         }
+    }
+
+    bool reads_more() const override {
+        return requires { requires Core::reads_more; };
     }
 
     Json save(SourceStates sources) const override {

@@ -1,5 +1,7 @@
 #include "spec/strategies/strategy_document.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"
@@ -45,12 +47,21 @@ Result<std::unique_ptr<Strategy>> StrategyDocument::build(const SchemaPtr& colum
 }
 
 SchemaPtr columns_of(std::span<const Snapshot> bars) {
+    std::vector<SchemaPtr> schemas;
     for (const Snapshot& bar : bars) {
         for (const Snapshot::Entry& entry : bar.entries()) {
-            if (entry.atom.overlays) return entry.atom.overlays->schema();
+            if (!entry.atom.overlays) continue;
+            const SchemaPtr& schema = entry.atom.overlays->schema();
+            if (std::ranges::find(schemas, schema) == schemas.end()) schemas.push_back(schema);
         }
     }
-    return Schema::empty();
+    if (schemas.size() == 1) return schemas.front();
+    std::ranges::sort(schemas, {}, &Schema::columns);
+    SchemaBuilder all;
+    for (const SchemaPtr& schema : schemas) {
+        for (const Schema::Column& column : schema->columns()) all.add_found(column.key, column.type);
+    }
+    return std::move(all).finish();
 }
 
 }  // namespace torvex

@@ -37,7 +37,7 @@ private:
     std::set<std::string> reads_;
 };
 
-// The overlay columns that bars carry: those of the first with any.
+// The overlay columns that bars carry, those of all series together. It looks at every bar.
 SchemaPtr columns_of(std::span<const Snapshot> bars);
 
 }  // namespace torvex

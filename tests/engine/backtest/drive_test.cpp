@@ -108,7 +108,7 @@ TEST(Drive, FeedsOneBarOfEachSymbol) {
     Diary strategy;
     PaperWallet account(1000);
     run(strategy, {&bar, 1}, account);
-    EXPECT_EQ(account.price(btc), 100);
+    EXPECT_EQ(account.price(btc), 200) << "the finest cadence";
     EXPECT_EQ(account.price(eth), 50);
     EXPECT_FALSE(account.price(Symbol("")));
 }
