@@ -38,14 +38,13 @@ def trade(today, file):
     report, state = trend.run_resumable(wallet, days, resume=state)
 
     file.write_text(state.to_json())
-    for fill in report.fills:
-        print(f"{today}  {fill.order.side:4} {fill.order.units:7.2f} at {fill.order.price:.2f}", end="  ")
-        print(f"equity {wallet.equity:,.0f} after {state.bars_seen} days", flush=True)
+    traded = [f"{fill.order.side} {fill.order.units:.2f} at {fill.order.price:.2f}" for fill in report.fills]
+    print(f"{today}  {state.bars_seen:4} days seen, {wallet.equity:9,.2f} on the account  {', '.join(traded[-1:])}")
 
 
 if len(sys.argv) == 3:
     trade(sys.argv[1], pathlib.Path(sys.argv[2]))
 else:
     with tempfile.TemporaryDirectory() as folder:
-        for today in pandas.read_csv(here / "bars.csv")["date"][120:140]:
+        for today in pandas.read_csv(here / "bars.csv")["date"][30:45]:
             subprocess.run([sys.executable, __file__, today, f"{folder}/trend.json"], check=True)

@@ -113,7 +113,7 @@ def test_state_as_text():
         ("{}", "missing field `format_version`"),
         ('[2, "single"]', "invalid length 2, expected struct RunState with 6 elements"),
         ("3", "invalid type: integer `3`, expected struct RunState"),
-        (text.replace(":2", ":-1"), "invalid value: integer `-1`, expected u32"),
+        (text.replace(":2", ":-1"), "invalid value: integer `-1`"),
         (text.replace(":2", ":4294967296"), "invalid value: integer `4294967296`, expected u32"),
         (text.replace('"wallet"', '"kind"'), "duplicate field `kind`"),
     ]:

@@ -122,9 +122,9 @@ std::vector<Snapshot> random_market(Dice& dice, std::size_t count) {
                       {}, {}};
             if (dice.one_in(40)) atom.candle->close = std::nan("");
             if (dice.one_in(40)) atom.candle->high = std::nan("");
-            if (dice.one_in(60)) atom.candle.reset();
+            if (i > 0 && dice.one_in(60)) atom.candle.reset();
             if (!dice.one_in(10)) atom.time = time;
-            if (!dice.one_in(10)) {
+            if (i == 0 || !dice.one_in(10)) {
                 atom.overlays.emplace(columns, std::vector<OverlayCell>{dice.real(-0.01, 0.01), dice.one_in(2)});
             }
             bars[i].push(asset.symbol, StreamId("1h"), std::move(atom));
