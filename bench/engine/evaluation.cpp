@@ -38,7 +38,7 @@ const Comparisons evaluation([] {
             [&] { run_in_parts(document, bars, 1); });
 
     constexpr std::size_t reruns = 1000, length = 1000;
-    const Market whole(std::span(bars).first(length));
+    const Market whole(std::span<const Snapshot>(bars).first(length));
     const ShuffledMarket shuffled(whole);
     std::vector<std::uint64_t> order(length);
     for (std::size_t i = 0; i < length; ++i) order[i] = i * 7 % length;
