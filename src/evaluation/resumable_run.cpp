@@ -4,12 +4,15 @@
 
 #include "base/text.h"
 #include "evaluation/run_document.h"
-#include "spec/document/trail.h"
 
 namespace torvex {
 namespace {
 
-std::unexpected<Refusal> worded(const Refusal& refusal) { return refuse(with_trail_below(refusal.text())); }
+std::unexpected<Refusal> worded(const Refusal& refusal) { return refuse(refusal.text_above_tags()); }
+
+std::unexpected<Refusal> refuse_state(std::string reason) {
+    return std::unexpected(Refusal(std::move(reason)).within_tag("resume"));
+}
 
 // --- overlay columns --------------------------------------------------------------------------------------
 
@@ -71,12 +74,12 @@ Result<ResumableRun> ResumableRun::create(const StrategyDocument& document, cons
 Status ResumableRun::resume() {
     const std::string_view kind = kind_name(document_.kind());
     if (resumed_->format_version != RunState::version) {
-        return refuse(fill("!resume > state format version {} does not match this build's {}",
-                           resumed_->format_version, RunState::version));
+        return refuse_state(fill("state format version {} does not match this build's {}",
+                                 resumed_->format_version, RunState::version));
     }
     if (resumed_->kind != kind) {
-        return refuse(fill("!resume > state is for a `{}` strategy but this document is `{}`", resumed_->kind,
-                           kind));
+        return refuse_state(
+            fill("state is for a `{}` strategy but this document is `{}`", resumed_->kind, kind));
     }
     if (columns_->size() == 0) columns_ = columns_of(resumed_->strategy);
     // What it was built with is replaced by what was saved.
@@ -84,7 +87,8 @@ Status ResumableRun::resume() {
     if (!strategy) return std::unexpected(std::move(strategy.error()));
     strategy_ = std::move(*strategy);
     Status status = strategy_->load_state(resumed_->strategy);
-    return status ? std::move(status) : within("!resume > strategy > ", std::move(status));
+    if (!status) return refuse_state("strategy > " + status.error().text());
+    return {};
 }
 
 Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
@@ -108,10 +112,11 @@ Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
         strategy_ = std::move(*strategy);
     }
     if (!rebalances_at_once || strategy_->is_ready()) return {};
-    return worded(Refusal(
-        "!rebalance > the strategy has not finished warming up, so it has no sizing target to rebalance to — drive "
+    const Refusal not_ready(
+        "the strategy has not finished warming up, so it has no sizing target to rebalance to — drive "
         "the missing bars first (a resumed state carries the warm-up with it), or pass the bars along with the "
-        "instruction"));
+        "instruction");
+    return worded(Refusal(not_ready).within_tag("rebalance"));
 }
 
 Result<ResumableRun::Part> ResumableRun::drive(Wallet& account, BarSource& bars, const DriveOptions& options) && {

@@ -70,15 +70,23 @@ void Positions::restart(std::uint64_t bar) {
     for (Leg& leg : legs_) leg.entry_bar = bar;
 }
 
-Blotter::Blotter(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
-                 Positions positions) {
+void Blotter::read(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
+                   Positions positions) {
+    trades.clear();
+    exposed_bars = 0;
+    std::vector<BarFill> in_order;
+    if (!std::ranges::is_sorted(fills, {}, &BarFill::bar)) {
+        in_order.assign(fills.begin(), fills.end());
+        std::ranges::stable_sort(in_order, {}, &BarFill::bar);
+        fills = in_order;
+    }
     std::uint64_t reached = first_bar;
     const auto go_to = [&](std::uint64_t bar) {
         if (positions.any_open() && bar > reached) exposed_bars += bar - reached;
         reached = bar;
     };
     for (const BarFill& fill : fills) {
-        go_to(fill.bar);
+        go_to(std::min(fill.bar, first_bar + bars));
         if (const auto trade = positions.book(fill)) trades.push_back(*trade);
     }
     go_to(first_bar + bars);

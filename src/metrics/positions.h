@@ -25,8 +25,8 @@ struct Trade {
 
 class Positions {
 public:
-    // The legs count as opened on bar 0.
-    explicit Positions(std::span<const OpenPosition> legs = {});
+    Positions() = default;
+    explicit Positions(std::span<const OpenPosition> legs);  // which count as opened on bar 0
 
     // Gives the trade where the fill closes a position or a part of one. What stays open keeps its entry; only
     // what lies beyond a reversal begins with the fill.
@@ -49,9 +49,12 @@ private:
 
 // What a run's fills came to.
 struct Blotter {
-    // Of so many bars from `first_bar` on; `positions` are those that are open before it.
-    explicit Blotter(std::span<const BarFill> fills, std::uint64_t bars = 0, std::uint64_t first_bar = 0,
-                     Positions positions = Positions());
+    Blotter() = default;
+    explicit Blotter(std::span<const BarFill> fills, std::uint64_t bars = 0) { read(fills, bars, 0, {}); }
+
+    // Tells from here on of so many bars from `first_bar` on; `positions` are those that are open before it. The
+    // fills may be listed symbol by symbol.
+    void read(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar, Positions positions);
 
     std::vector<Trade> trades;       // in the order in which they closed
     std::uint64_t exposed_bars = 0;  // on which any position was open

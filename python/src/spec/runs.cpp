@@ -7,7 +7,6 @@
 #include "python/src/report/report_classes.h"
 #include "python/src/strategies/run.h"
 #include "python/src/toolkit/json.h"
-#include "spec/document/trail.h"
 
 namespace torvex::python {
 namespace {
@@ -18,7 +17,7 @@ RunReport report_of(const StrategyDocument& spec, const Market& market, const Ru
     SnapshotSource bars(market.bars());
     Result<RunReport> report = interruptibly(
         bars, [&](BarSource& watched) { return run_document(spec, market, *account, watched); });
-    if (!report) raise(error_class(ErrorClass::SpecError), with_trail_below(report.error().text()));
+    if (!report) raise(error_class(ErrorClass::SpecError), report.error().text_above_tags());
     return std::move(*report);
 }
 

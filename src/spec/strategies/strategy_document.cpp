@@ -2,17 +2,17 @@
 
 #include "base/text.h"
 #include "spec/document/root.h"
+#include "spec/language/kinds/kinds.h"
 #include "spec/language/reader.h"
-#include "spec/strategies/rows.h"
 
 namespace torvex {
 
 Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind kind, const Params& params) {
     const std::string place = fill("parsing {} strategy: ", kind_name(kind));
-    if (Status status = expect_readable(kind); !status) return within(place, std::move(status));
+    if (auto row = row_of(kind); !row) return within(place, std::move(row));
     Result<Json> document = bind_params(with_default_roots(loaded, kind), params);
     if (!document) return within("loading strategy: ", std::move(document));
-    Result<NodePtr> fields = Reader().strategy(*document, kind);
+    Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));
     return StrategyDocument(kind, std::move(*fields), picked_symbols(*document));
 }

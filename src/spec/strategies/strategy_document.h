@@ -25,11 +25,11 @@ public:
     Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity) const;
 
 private:
-    StrategyDocument(DocumentKind kind, NodePtr fields, std::set<std::string> reads)
+    StrategyDocument(DocumentKind kind, RecordPtr fields, std::set<std::string> reads)
         : kind_(kind), fields_(std::move(fields)), reads_(std::move(reads)) {}
 
     DocumentKind kind_;
-    NodePtr fields_;
+    RecordPtr fields_;
     std::set<std::string> reads_;
 };
 

@@ -1,6 +1,6 @@
 #include "random_documents.h"
 
-#include "spec/strategies/rows.h"
+#include "spec/language/kinds/kinds.h"
 
 namespace torvex {
 namespace {
@@ -17,18 +17,19 @@ public:
     explicit Writer(Dice& dice) : dice_(dice) {}
 
     // What may stand in a field.
-    Json value(const TagField& field, std::size_t depth) {
+    Json value(const WrittenField& field, std::size_t depth) {
         switch (field.type) {
             case FieldType::root:
                 return "BTC";
             case FieldType::record:
-                return body(*field.record, depth);
+                return body(field.record->fields, depth);
             case FieldType::node:
+            case FieldType::typed_node:
                 return expression(field, depth);
             case FieldType::node_list:
                 return Json::List{expression(field, depth), expression(field, depth)};
-            case FieldType::match_cases:
-                return Json::List{body(*field.record, depth), body(*field.record, depth)};
+            case FieldType::record_list:
+                return Json::List{body(field.record->fields, depth), body(field.record->fields, depth)};
             case FieldType::strategy:
                 return Json::Object{{"ma_crossover", Json::Object{{"root", "BTC"}, {"fast", 2}, {"slow", 5}}}};
             case FieldType::positive_uint:
@@ -49,10 +50,12 @@ public:
     }
 
     Json body(const Tag& tag, std::size_t depth) {
-        const auto fields = tag.form.fields();
-        if (tag.form.shape == Form::newtype || tag.form.shape == Form::seq) return value(fields[0], depth);
+        const bool is_alone = tag.form.shape == Form::newtype || tag.form.shape == Form::seq;
+        return is_alone ? value(tag.form.fields()[0], depth) : body(tag.form.fields(), depth);
+    }
+    Json body(std::span<const WrittenField> fields, std::size_t depth) {
         Json::Object body;
-        for (const TagField& field : fields) {
+        for (const WrittenField& field : fields) {
             const bool is_needed = field.omitted.meaning == Omitted::required || field.type == FieldType::root;
             if (field.type != FieldType::other && (is_needed || !dice_.one_in(3))) {
                 body.emplace(field.name, value(field, depth));
@@ -63,7 +66,7 @@ public:
 
 private:
     // Half of the leaves are prices, and levels are mostly near one: what compares them has something to tell.
-    Json expression(const TagField& field, std::size_t depth) {
+    Json expression(const WrittenField& field, std::size_t depth) {
         const bool is_real = field.slot != Slot::boolean && field.slot != Slot::candle && field.slot != Slot::atom;
         if (field.name == "stop_loss" || field.name == "take_profit") {
             return Json::Object{{"mul", Json::Object{{"lhs", dice_.one_of(levels)}, {"rhs", dice_.real(0.95, 1.05)}}}};
@@ -94,10 +97,10 @@ private:
 RandomDocument random_document(Dice& dice) {
     Writer writer(dice);
     while (true) {
-        Json json = writer.body(kSingleRow.fields, 2);
+        Json json = writer.body(kSingleRow.fields.fields, 2);
         if (dice.one_in(8)) {
-            const Tag& preset = dice.one_of(preset_rows()).fields;
-            json = Json::Object{{std::string(preset.name), writer.body(preset, 0)}};
+            const RecordRow& preset = dice.one_of(preset_rows()).fields;
+            json = Json::Object{{std::string(preset.name), writer.body(preset.fields, 0)}};
         }
         Result<StrategyDocument> document = StrategyDocument::read(json, DocumentKind::single, {});
         if (document && document->build(columns, 1.0)) return {std::move(*document), json.write()};
