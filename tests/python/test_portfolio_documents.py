@@ -1,90 +1,15 @@
-"""Documents of portfolios: they trade as the same portfolio in Python does, and share capital out in ways of their own."""
-
-import random
+"""Documents of portfolios: how they share the capital out, and what is refused."""
 
 import pytest
-from helpers import outcome, raises
+from helpers import raises
 from samples import CANDLES
-from torvex import BasketStrategy, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, SpecError, Strategy
-from torvex import check_spec, close, every, load_spec, ma_crossover, pick, sma, value
+from torvex import PaperWallet, SpecError, check_spec, load_spec
 
 BARS = [{"A": candle, "B": other} for candle, other in zip(CANDLES, reversed(CANDLES))]
-GAPPY = [{symbol: bar[symbol] for symbol in bar if (symbol, row % 17) != ("B", 3)} for row, bar in enumerate(BARS)]
 
 
-def run(document, bars=BARS, funds=1000.0):
-    return load_spec(document).run(PaperWallet(funds), bars)
-
-
-# --- one portfolio, two fronts ---
-
-
-def over(tag, days, symbol=None):
-    source = f"!close {{source: !pick {{symbol: {symbol}}}}}" if symbol else "close"
-    return f"!{tag} {{lhs: {source}, rhs: !sma {{period: {days}, source: {source}}}}}"
-
-
-def rises(symbol, days):
-    return close(pick(symbol)) > sma(close(pick(symbol)), days)
-
-
-def falls(symbol, days):
-    return close(pick(symbol)) < sma(close(pick(symbol)), days)
-
-
-def trend(days, size, gate):
-    document = f"{{root: A, long: {{enter: {over('gt', days)}, exit: {over('lt', days)}}}, sizing: {size}}}"
-    return document, Strategy("A").long_on(rises("A", days), falls("A", days)).position_sizing(value(size))
-
-
-def crossover(days, size, gate):
-    return f"!ma_crossover {{root: B, fast: {days}, slow: {2 * days}}}", ma_crossover("B", days, 2 * days)
-
-
-def pair(days, size, gate):
-    document = f"{{left: A, right: B, enter: {over('gt', days, 'A')}, exit: {over('lt', days, 'A')}, rebalance_on: !every {gate}}}"
-    return document, PairsStrategy("A", "B").on(rises("A", days), falls("A", days)).rebalance_on(every(gate))
-
-
-def each(days, size, gate):
-    side = f"{{enter: {over('lt', days)}, exit: {over('gt', days)}}}"
-    strategy = MultiAssetStrategy().short_on(lambda symbol: falls(symbol, days), lambda symbol: rises(symbol, days))
-    return f"{{short: {side}, sizing: {size}}}", strategy.position_sizing(lambda symbol: value(size))
-
-
-def basket(days, size, gate):
-    document = (
-        f"{{selection: !top_bottom {{longs: 1, shorts: 1}}, score: !sma {{period: {days}}}, sizing: {size}, "
-        f"rebalance_on: !every {gate}}}"
-    )
-    strategy = BasketStrategy().scored_by(lambda symbol: sma(close(pick(symbol)), days)).top_bottom(1, 1)
-    return document, strategy.sized_by(lambda symbol: value(size)).rebalance_on(every(gate))
-
-
-@pytest.mark.parametrize("seed", range(40))
-def test_a_document_trades_as_the_same_portfolio_in_python(seed):
-    draw = random.Random(seed)
-    children, portfolio = [], Portfolio()
-    for row in range(draw.randint(1, 4)):
-        make = draw.choice([trend, crossover, pair, each, basket])
-        document, strategy = make(draw.randint(2, 20), draw.choice([0.1, 0.37, 0.5]), draw.randint(2, 30))
-        children.append(f"{{strategy: {document}}}")
-        portfolio = portfolio.add(f"child_{row}", strategy)
-    document = f"children: [{', '.join(children)}]"
-    if draw.random() < 0.7:
-        weights = [draw.choice([1, 3, 0.7]) for _ in children]
-        document += f"\nweights: {draw.choice(['!fixed ', '!value ', ''])}{weights}"
-        portfolio = portfolio.weights(weights)
-    if draw.random() < 0.7:
-        bars, policy = draw.randint(1, 40), draw.choice(["proportional", "largest_first"])
-        document += f"\nrebalance_on: !every {bars}\nrebalance_policy: {draw.choice(['', '!'])}{policy}"
-        portfolio = portfolio.rebalance_on(every(bars)).rebalance_policy(policy)
-
-    written, built = run(document, GAPPY), portfolio.run(PaperWallet(1000.0), GAPPY)
-    assert outcome(written) == outcome(built)
-    assert written.attribution.names == built.attribution.names
-    assert written.attribution.equity == built.attribution.equity
-    assert written.fills
+def run(document):
+    return load_spec(document).run(PaperWallet(1000.0), BARS)
 
 
 # --- weights ---

@@ -1,6 +1,5 @@
 // load_spec(): the text of a document becomes a strategy that runs.
-#include "python/src/spec/documents.h"
-#include "python/src/strategies/run.h"
+#include "python/src/spec/runs.h"
 #include "python/src/toolkit/json.h"
 #include "spec/document/imports.h"
 
@@ -29,16 +28,10 @@ std::vector<std::string> reads(const StrategyDocument& spec) {
 }
 std::string write(const StrategyDocument& spec) { return fill("StrategySpec(kind='{}')", kind(spec)); }
 
-Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
-    PyObject* wallet = arguments.take_object();
-    const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
-    SnapshotSource bars(snapshots);
-    return run(wallet, bars, [&](double equity) {
-        value_or_spec_error(spec.check_bars(snapshots));
-        auto strategy = spec.build(columns_of(snapshots), equity);
-        if (!strategy) raise(error_class(ErrorClass::SpecError), strategy.error().text_above_tags());
-        return std::move(*strategy);
-    });
+std::vector<PyMethodDef> spec_methods() {
+    Functions methods = run_methods();
+    std::ranges::copy(resumable_run_methods(), std::back_inserter(methods));
+    return methods;
 }
 
 }  // namespace
@@ -59,9 +52,6 @@ DocumentText take_document(Arguments& arguments) {
     if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
     DocumentText document{value_or_spec_error(std::move(loaded)), {}, std::move(values), {}};
     document.kind = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
-    if (kind == "auto" && document.kind == DocumentKind::multi) {
-        document.advice = " — write `root:` or pass `kind=\"single\"`";
-    }
     if (document.loaded.text()) document.advice = " — pass the text of a document, not the name of its file";
     return document;
 }
@@ -81,10 +71,31 @@ Functions load_functions() {
             "a `take_profit` rest. `sizing` is the share of the account that an entry is for, and `rebalance_on`\n"
             "brings a position back to it. `meta` holds notes of your own. Ready-made strategies are documents\n"
             "too: `!ma_crossover {root: BTC, fast: 10, slow: 50}`. `spec_tags` names all that expressions say.\n\n"
+            "Without `root:` the rules are those of each symbol in the bars, or in a `universe`: `!any_of [BTC, ETH]`, or\n"
+            "`!all_of`, which wants all of them on every bar. What reads no other series reads the symbol's own, and\n"
+            "`!slot SYM` is its name. A document with `left` and `right` trades their spread, by the rules under\n"
+            "`long_spread` and `short_spread`. One with a `selection` is a basket, which holds the symbols with the best\n"
+            "and the worst `score`:\n\n"
+            "    momentum = load_spec(\"\"\"\n"
+            "        selection: !top_bottom {longs: 2, shorts: 2}\n"
+            "        score: !roc {period: 20}\n"
+            "        sizing: 0.1\n"
+            "        rebalance_on: !every 20\n"
+            "        \"\"\")\n\n"
+            "A portfolio has `children`, which share the account:\n\n"
+            "    both = load_spec(\"\"\"\n"
+            "        children:\n"
+            "          - {name: trend, strategy: !ma_crossover {root: BTC, fast: 10, slow: 50}}\n"
+            "          - {name: ether, strategy: !buy_and_hold {root: ETH}}\n"
+            "        weights: !fixed [2, 1]\n"
+            "        rebalance_on: !every 60\n"
+            "        \"\"\")\n\n"
+            "Its `weights` may be an expression, too. That reads the `equity` or the `drawdown` of each child, or of the whole\n"
+            "with `{source: portfolio_book}`, and `!slot CHILD_NAME` and `!slot CHILD_INDEX` tell the children apart.\n\n"
             "`params` gives the placeholders their values; names that the text lacks are ignored. `!import` reads\n"
             "files from `base_dir`, or else the current directory, and none outside `import_root`, or else\n"
-            "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, but one without\n"
-            "`root:` needs `kind=\"single\"`."),
+            "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, unless `kind` does:\n"
+            "a document without `root:` can be read as \"single\", and trades the symbol that `params` calls SYMBOL."),
     };
 }
 
@@ -93,12 +104,8 @@ const ClassRow& class_row<StrategyDocument>() {
     static const ClassRow row = {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
-        .methods = {method<"run", "wallet, snapshots", run_spec>(
-            "Trade over bars, and return the `RunReport`.\n\n"
-            "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms.\n"
-            "Only atoms have times, for rules that read the calendar." +
-            what_a_run_leaves)},
-        .properties = {property<kind>("kind", "\"single\", which presets are too."),
+        .methods = spec_methods(),
+        .properties = {property<kind>("kind", "\"single\", which presets are too, \"pairs\", \"basket\", \"multi\" or \"portfolio\"."),
                        property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
                        property<reads>("reads",
                                        "The symbols that its expressions `!pick`, beside those it trades.")},

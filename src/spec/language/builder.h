@@ -18,7 +18,8 @@ struct BuildContext {
     // The kind of a document that trades several series, of which none is its root: "pairs".
     std::string_view ambiguous_kind = {};
 
-    // What the slots of templates are given.
+    // The symbol that a template is built for, which is then the root; and what its slots are given.
+    std::optional<Symbol> symbol = {};
     Params slots = {};
 
     // Of the strategy that the expressions belong to; and of the portfolio, where they are its weights. The levels

@@ -70,6 +70,54 @@ TEST(Portfolio, SharesOneOrderOutAndLetsTheChildrenTradeTheRest) {
               "3: b sells 10 BTC at 100 for 2; 3: c sells 5 BTC at 100 for 1");
 }
 
+// A share of the account is worth other units at the open, and so is the part of each who asked for one.
+TEST(Portfolio, SharesANewPriceOutByWhatEachAskedFor) {
+    const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
+                                              {.name = "b", .enter_long = "10"},
+                                              {.name = "c", .enter_short = "10", .size = 0.5}});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 110}), 3000),
+              "1: a buys 9.090909 BTC at 110; 1: b buys 9.090909 BTC at 110; 1: c sells 4.545455 BTC at 110");
+}
+
+TEST(Portfolio, EndsWhatItsChildrenHoldAgainstEachOther) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
+                                        {.name = "b", .enter_short = "10"},
+                                        {.name = "c", .enter_long = "10", .size = 0.5, .symbol = eth}});
+    const std::vector<Snapshot> bars(3, quotes({{btc, 100}, {eth, 50}}));
+    PaperWallet account(3000);
+    account.set_costs_for(eth, {FixedCommission{3}, {}, {}, {}});
+    SnapshotSource source(bars);
+    const RunReport report = drive(portfolio, source, account, {.closeout = {.flattens = true}});
+    EXPECT_EQ(
+        told(*report.attribution),
+        "1: c buys 10 ETH at 50 for 3; 1: a buys 10 BTC at 100, crossed; 1: b sells 10 BTC at 100, crossed; "
+        "2: c sells 10 ETH at 50 for 3; "
+        "2: a sells 10 BTC at 100, crossed; 2: b buys 10 BTC at 100, crossed");
+    EXPECT_TRUE(portfolio.owned_positions().empty());
+    const auto& equity = report.attribution->equity;
+    EXPECT_EQ(std::vector(equity.end() - 3, equity.end()), (std::vector{1000.0, 1000.0, 994.0}));
+    EXPECT_EQ(report.equity_curve.back(), 2994);
+}
+
+TEST(Portfolio, GoesOnWhileAChildHasNoReading) {
+    Basket::Setup setup{.rules =
+                            [](const Scope&) {
+                                BasketRules rules;
+                                rules.score = source({1, 1, none, none, 1});
+                                return rules;
+                            },
+                        .universe = Universe::all_of({btc})};
+    Children children;
+    children.emplace_back("blind", std::make_unique<Basket>(Joint(Book(1000)), setup));
+    SingleAssetRules rules;
+    rules.longs().enter = signal("10");
+    rules.longs().exit = signal("0010");
+    children.emplace_back("trades", std::make_unique<SingleAsset>(btc, rules, Joint(Book(1000))));
+    const Portfolio portfolio(Joint(Book(2000)), children, {});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 100, 100}), 2000),
+              "1: trades buys 10 BTC at 100; 3: trades sells 10 BTC at 100");
+}
+
 TEST(Portfolio, GivesAFillToTheOrderThatItCarries) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .resize = "0001"}, {.name = "b"}});
     PaperWallet account(2000);

@@ -61,32 +61,36 @@ Result<TradeRules> rules_of(const Record& document, const BuildContext& context)
     return builder.finished(std::move(rules));
 }
 
-Result<Chain<Snapshot, Atom>> series_of(const Json& root, const BuildContext& context) {
-    return Builder({.schema = context.schema, .root = root}).series({});
+struct Leg {
+    Symbol symbol;
+    Chain<Snapshot, Atom> series;  // whose closes make the spread
+};
+Result<Leg> leg_of(const Record& document, const RootKey& key, const BuildContext& context) {
+    const Json& root = document.scalar(key.key);
+    const Result<std::string> symbol = sole_symbol(root, key, context.ambiguous_kind);
+    if (!symbol) return std::unexpected(symbol.error());
+    auto series = Builder({.schema = context.schema, .root = root}).series({});
+    if (!series) return std::unexpected(std::move(series.error()));
+    return Leg{Symbol(*symbol), std::move(*series)};
 }
 
 BuiltStrategy build(const Record& document, BuildContext context) {
     context.ambiguous_kind = "pairs";
-    const Json &left_root = document.scalar("left"), &right_root = document.scalar("right");
-    const Result<std::string> left = sole_symbol(left_root, kLeft, context.ambiguous_kind);
-    if (!left) return std::unexpected(left.error());
-    const Result<std::string> right = sole_symbol(right_root, kRight, context.ambiguous_kind);
-    if (!right) return std::unexpected(right.error());
-    const Scope left_leg{Symbol(*left), context.book, *context.position},
-        right_leg{Symbol(*right), context.book};
-    if (Status status = Pairs::check_legs(left_leg.symbol, right_leg.symbol); !status) {
+    Result<Leg> left = leg_of(document, kLeft, context);
+    if (!left) return std::unexpected(std::move(left.error()));
+    Result<Leg> right = leg_of(document, kRight, context);
+    if (!right) return std::unexpected(std::move(right.error()));
+    if (Status status = Pairs::check_legs(left->symbol, right->symbol); !status) {
         return std::unexpected(std::move(status.error()));
     }
 
-    auto left_series = series_of(left_root, context), right_series = series_of(right_root, context);
-    if (!left_series) return std::unexpected(std::move(left_series.error()));
-    if (!right_series) return std::unexpected(std::move(right_series.error()));
     Result<TradeRules> rules = rules_of(document, context);
     if (!rules) return std::unexpected(std::move(rules.error()));
     Result<Signal> rebalance = gate_of(document, context, constant_signal(false));
     if (!rebalance) return std::unexpected(std::move(rebalance.error()));
-    return std::make_unique<Pairs>(left_leg, right_leg,
-                                   pair_spread(std::move(*left_series), std::move(*right_series)),
+    return std::make_unique<Pairs>(Scope{left->symbol, context.book, *context.position},
+                                   Scope{right->symbol, context.book},
+                                   pair_spread(std::move(left->series), std::move(right->series)),
                                    std::move(*rules), std::move(*rebalance));
 }
 

@@ -1,21 +1,13 @@
 #include "spec/language/kinds/rules.h"
 
-#include "spec/document/root.h"
-
 namespace torvex {
-namespace {
-
-constexpr const char* kSymbolSlot = "SYM";
-
-}  // namespace
 
 Result<NodePtr> RulesBuilder::expression(const Written& fields, std::string_view name, bool is_signal) const {
     if (const NodePtr& node = fields.node(name)) return node;
     Result<NodePtr> read = builder_.filled(fields.scalar(name));
     if (read) return read;
-    const Json& symbol = builder_.context().slots.at(kSymbolSlot);
     return within(fill("{} {}{}{} template build failed for symbol {}: ", names_.kind, side_, name,
-                       is_signal ? " signal" : "", quoted(*symbol.text())),
+                       is_signal ? " signal" : "", quoted(builder_.context().symbol->str())),
                   std::move(read));
 }
 
@@ -67,9 +59,8 @@ Result<Signal> gate_of(const Record& document, const BuildContext& context, Sign
 
 BuildContext context_for(const Scope& scope, const BuildContext& document) {
     BuildContext context = document;
-    const Json symbol = scope.symbol.str();
-    context.root = Json::Object{{"pick", Json::Object{{"symbol", symbol}}}};
-    context.slots = {{kSymbolSlot, symbol}};
+    context.symbol = scope.symbol;
+    context.slots = {{"SYM", scope.symbol.str()}};
     context.position = scope.position;
     context.book = scope.book;
     return context;
