@@ -47,12 +47,4 @@ struct Flow {
     }
 };
 
-inline Json save(const Symbol& symbol) { return symbol.str(); }
-inline Status load(const Json& saved, Symbol& symbol, Reading = Reading::state) {
-    std::string text;
-    Status status = load(saved, text);
-    if (status) symbol = Symbol(text);
-    return status;
-}
-
 }  // namespace torvex
