@@ -6,43 +6,55 @@
 namespace torvex {
 namespace {
 
-using Legs = std::vector<Flow::Leg>;
+using Moves = std::vector<Flow::Move>;
 
-double sum(const Legs& legs, auto amount) {
+double sum(const Moves& moves, auto amount) {
     double whole = 0.0;
-    for (const Flow::Leg& leg : legs) whole += amount(leg);
+    for (const Flow::Move& move : moves) whole += amount(move);
     return whole;
 }
-double sum(const Legs& legs) { return sum(legs, std::mem_fn(&Flow::Leg::delta)); }
+double sum(const Moves& moves) { return sum(moves, std::mem_fn(&Flow::Move::delta)); }
 
-// What a leg trades on a side.
+// What a move trades on a side.
 auto traded_on(Side side) {
-    return [side](const Flow::Leg& leg) { return std::fmax(toward(side, leg.delta), 0.0); };
+    return [side](const Flow::Move& move) { return std::fmax(toward(side, move.delta), 0.0); };
 }
 
-// Shares units out among the legs by their weights.
-void share_out(Legs& legs, double units, auto weight) {
-    const double whole = sum(legs, weight);
+// Shares units out among the moves by their weights.
+void share_out(Moves& moves, double units, auto weight) {
+    const double whole = sum(moves, weight);
     if (is_flat(whole)) return;
-    for (Flow::Leg& leg : legs) leg.delta += units * weight(leg) / whole;
+    for (Flow::Move& move : moves) move.delta += units * weight(move) / whole;
 }
 
-// What the children get of an order that the account has filled. Everyone gets what he asked for, but for two
-// things. A share of the account is worth other units at the open than at the close: the difference falls to
-// those who are to hold the symbol. And what the account could not carry is missing from those who trade as it
-// did.
-Legs parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
+// A share of the account is worth other units at the open than at the close. The target of each who asked changes
+// as the account's did, and what that leaves falls to those who are to hold the symbol.
+void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, double due) {
+    const auto held = [&](const Flow::Move& part) { return clearing.ledgers[part.row].position(symbol); };
+    const double asked = sum(parts);
+    if (is_flat(due - asked, due)) return;
+    double whole = 0.0;
+    for (const Ledger& ledger : clearing.ledgers) whole += ledger.position(symbol);
+    if (const double target = whole + asked; !is_flat(target)) {
+        for (Flow::Move& part : parts) part.delta += (held(part) + part.delta) * (due - asked) / target;
+    }
+    share_out(parts, due - sum(parts),
+              [&](const Flow::Move& part) { return std::fabs(held(part) + part.delta); });
+}
+
+// What the children get of an order that the account has filled. Everyone gets what he asked for, but for its new
+// value at the open; and what the account could not carry is missing from those who trade as it did.
+Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
     // What the order came to at the open, before the account cut it.
     const double due = toward(fill.side, std::fmax(fill.requested_units, fill.units));
-    Legs parts = flow.legs;
-    share_out(parts, due - flow.delta,
-              [&](const Flow::Leg& leg) { return std::fabs(held(leg.row) + leg.delta); });
+    Moves parts = flow.moves;
+    revalue(parts, clearing, flow.symbol, due);
     share_out(parts, fill.signed_units() - due, traded_on(fill.side));
     // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < parts.size(); ++i) {
         auto& [row, part, id] = parts[i];
-        const double before = held(row), wanted = before + flow.legs[i].delta;
+        const double before = held(row), wanted = before + flow.moves[i].delta;
         if (wanted > 0.0) part = std::fmax(part, -std::fmax(before, 0.0));
         if (wanted < 0.0) part = std::fmin(part, std::fmax(-before, 0.0));
     }
@@ -50,18 +62,18 @@ Legs parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
 }
 
 // What the children can trade with each other: as much as the side with the smaller demand wants.
-Legs exchanged(const Flow& flow) {
-    const double bought = sum(flow.legs, traded_on(Side::buy)), sold = sum(flow.legs, traded_on(Side::sell));
+Moves exchanged(const Flow& flow) {
+    const double bought = sum(flow.moves, traded_on(Side::buy)), sold = sum(flow.moves, traded_on(Side::sell));
     const double traded = std::fmin(bought, sold);
-    Legs parts = flow.legs;
-    for (Flow::Leg& part : parts)
+    Moves parts = flow.moves;
+    for (Flow::Move& part : parts)
         part.delta *= traded > 0.0 ? traded / (part.delta > 0.0 ? bought : sold) : 0.0;
     return parts;
 }
 
 // What everyone holds of a symbol.
-Legs holdings(const Clearing& clearing, const Symbol& symbol) {
-    Legs held;
+Moves holdings(const Clearing& clearing, const Symbol& symbol) {
+    Moves held;
     for (std::size_t row = 0; row < clearing.ledgers.size(); ++row)
         held.push_back({row, clearing.position(row, symbol), {}});
     return held;
@@ -69,26 +81,26 @@ Legs holdings(const Clearing& clearing, const Symbol& symbol) {
 
 // Closes all ledgers, because the account was closed by somebody else. What the children had asked for before
 // is void.
-Legs close_all(Clearing& clearing, const Fill& fill) {
+Moves close_all(Clearing& clearing, const Fill& fill) {
     clearing.crossed.erase(fill.symbol);
-    Legs parts = holdings(clearing, fill.symbol);
-    for (Flow::Leg& part : parts) part = {part.row, -part.delta, clearing.next_id.take()};
+    Moves parts = holdings(clearing, fill.symbol);
+    for (Flow::Move& part : parts) part = {part.row, -part.delta, clearing.next_id.take()};
     const Flow* flow = clearing.waiting.find(fill.symbol);
     if (flow && flow->order < fill.id) clearing.waiting.erase(fill.symbol);
     return parts;
 }
 
 // Units that are nobody's go to those who hold the symbol on the account's side.
-void share_among_holders(Clearing& clearing, const Symbol& symbol, double units, Legs& parts) {
-    Legs held = holdings(clearing, symbol);
-    for (const Flow::Leg& part : parts) held[part.row].delta += part.delta;
+void share_among_holders(Clearing& clearing, const Symbol& symbol, double units, Moves& parts) {
+    Moves held = holdings(clearing, symbol);
+    for (const Flow::Move& part : parts) held[part.row].delta += part.delta;
     const double whole = sum(held);
-    const auto weight = [&](const Flow::Leg& own) {
+    const auto weight = [&](const Flow::Move& own) {
         return is_flat(whole) || own.delta * whole > 0.0 ? std::fabs(own.delta) : 0.0;
     };
     const double weights = sum(held, weight);
     if (is_flat(weights)) return;
-    for (const Flow::Leg& own : held) {
+    for (const Flow::Move& own : held) {
         if (weight(own) > 0.0)
             parts.push_back({own.row, units * weight(own) / weights, clearing.next_id.take()});
     }
@@ -104,16 +116,16 @@ void book(Clearing& clearing, std::uint64_t row, const Fill& fill) {
     if (after == 0.0) {
         clearing.triggers[row].erase(fill.symbol);
     } else if (Triggers* own = clearing.triggers[row].find(fill.symbol); own && before * after < 0.0) {
-        own->keep_for_new_side(after > 0.0, price_of(clearing.marks, fill.symbol));
+        own->keep_for_new_side(after > 0.0, clearing.marks(fill.symbol));
     }
 }
 
 // Gives the children their parts of a fill. Those who trade the way that the account did pay its commission.
-std::vector<FillShare> give(Clearing& clearing, const Legs& parts, const Fill& fill) {
+std::vector<FillShare> give(Clearing& clearing, const Moves& parts, const Fill& fill) {
     const auto paying = traded_on(fill.side);
     const double all_paying = sum(parts, paying);
     std::vector<FillShare> given;
-    for (const Flow::Leg& part : parts) {
+    for (const Flow::Move& part : parts) {
         if (is_flat(part.delta)) continue;
         Fill own = fill;
         own.side = part.delta > 0.0 ? Side::buy : Side::sell;
@@ -149,7 +161,7 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
     std::vector<FillShare> given;
     for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
-        const double price = candle && is_price(candle->open) ? candle->open : price_of(marks, symbol);
+        const double price = candle && is_price(candle->open) ? candle->open : marks(symbol);
         const Fill exchange{symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
         for (FillShare& part : give(*this, exchanged(flow), exchange)) {
             given.push_back(std::move(part));
@@ -165,7 +177,7 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
 std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     const Symbol& symbol = fill.symbol;
     const double traded = fill.signed_units();
-    Legs parts;
+    Moves parts;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
         parts = parts_of(*this, *flow, fill);
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
@@ -193,13 +205,13 @@ void Clearing::on_reject(const Rejection& rejection) {
 // Where the account refuses an order, the children still trade with each other as far as they can: an exit must
 // not fail because a sibling can't pay for more.
 void Clearing::turn_down(const Flow& flow, WalletError error) {
-    const Legs parts = exchanged(flow);
+    const Moves parts = exchanged(flow);
     for (std::size_t i = 0; i < parts.size(); ++i) {
-        const auto& [row, delta, id] = flow.legs[i];
+        const auto& [row, delta, id] = flow.moves[i];
         if (is_flat(delta) || !is_flat(parts[i].delta - delta)) reject(row, id, flow.symbol, error);
     }
-    const auto moves = [](const Flow::Leg& part) { return !is_flat(part.delta); };
-    if (std::ranges::any_of(parts, moves)) crossed[flow.symbol] = {flow.symbol, parts};
+    const auto trades = [](const Flow::Move& part) { return !is_flat(part.delta); };
+    if (std::ranges::any_of(parts, trades)) crossed[flow.symbol] = {flow.symbol, parts};
 }
 
 }  // namespace torvex

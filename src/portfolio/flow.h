@@ -7,41 +7,41 @@
 namespace torvex {
 
 struct Flow {
-    struct Leg {
+    struct Move {
         std::uint64_t row;  // of the child
         double delta;       // the signed units that it asked to move
         OrderId id;         // of its request
 
         static constexpr const char* name = "struct Leg";
         static constexpr auto fields() {
-            return std::tuple{state("idx", &Leg::row), state("delta", &Leg::delta), state("id", &Leg::id)};
+            return std::tuple{state("idx", &Move::row), state("delta", &Move::delta), state("id", &Move::id)};
         }
     };
 
     Symbol symbol{""};
-    std::vector<Leg> legs{};
-    double delta = 0.0;              // of all legs together
+    std::vector<Move> moves{};
+    double delta = 0.0;              // of all moves together
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
     bool stands = true;              // whether no bar of its symbol has come since
 
     double delta_of(std::uint64_t row) const {
         double units = 0.0;
-        for (const Leg& leg : legs) units += leg.row == row ? leg.delta : 0.0;
+        for (const Move& move : moves) units += move.row == row ? move.delta : 0.0;
         return units;
     }
 
     // A child asks for a position. What it trades beside the order changes how far it is from that.
     void trade_beside(std::uint64_t row, double units) {
-        for (Leg& leg : legs) {
-            if (leg.row != row) continue;
-            leg.delta -= units;
+        for (Move& move : moves) {
+            if (move.row != row) continue;
+            move.delta -= units;
             delta -= units;
         }
     }
 
     static constexpr const char* name = "struct PendingFlow";
     static constexpr auto fields() {
-        return std::tuple{state("symbol", &Flow::symbol), state("legs", &Flow::legs),
+        return std::tuple{state("symbol", &Flow::symbol), state("legs", &Flow::moves),
                           state("market_delta", &Flow::delta), added("order", &Flow::order),
                           defaulted("stands", &Flow::stands)};
     }

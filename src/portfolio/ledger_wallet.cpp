@@ -7,11 +7,7 @@ std::optional<double> LedgerWallet::price(const Symbol& symbol) const {
     return price ? std::optional(*price) : std::nullopt;
 }
 
-std::vector<Units> LedgerWallet::positions() const {
-    std::vector<Units> positions;
-    for (const auto& [symbol, units] : ledger_.positions) positions.push_back({symbol, units});
-    return positions;
-}
+std::vector<Units> LedgerWallet::positions() const { return ledger_.held(); }
 
 Submission LedgerWallet::set_position(const Units& target) {
     return set(target.symbol, target.units < 0.0 ? Side::sell : Side::buy, Size::units(target.units));
@@ -29,7 +25,7 @@ std::vector<Fill> LedgerWallet::settle_position(const Symbol& symbol, double tar
 }
 
 std::vector<Fill> LedgerWallet::flatten() {
-    for (const auto& [symbol, units] : ledger_.positions) settle_position(symbol, 0.0);
+    for (const auto& [symbol, held] : ledger_.positions) settle_position(symbol, 0.0);
     return {};
 }
 

@@ -11,9 +11,9 @@ struct Net {
     double held = 0.0;    // by the account, in signed units
     double shares = 0.0;  // the targets of those who want shares of their accounts
 
-    void add(const Flow::Leg& leg) {
-        flow.legs.push_back(leg);
-        flow.delta += leg.delta;
+    void add(const Flow::Move& move) {
+        flow.moves.push_back(move);
+        flow.delta += move.delta;
     }
     double target() const { return held + flow.delta; }
     double growth() const { return std::fmax(std::fabs(target()) - std::fabs(held), 0.0); }
@@ -35,8 +35,9 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
         // An order that still waits for a bar is replaced, but not what siblings have asked for with it.
         const Flow* replaced = clearing.waiting.find(symbol);
         if (!replaced || !replaced->stands) continue;
-        for (const Flow::Leg& leg : replaced->legs) {
-            if (std::ranges::find(net.flow.legs, leg.row, &Flow::Leg::row) == net.flow.legs.end()) net.add(leg);
+        for (const Flow::Move& move : replaced->moves) {
+            if (std::ranges::find(net.flow.moves, move.row, &Flow::Move::row) == net.flow.moves.end())
+                net.add(move);
         }
     }
     return nets;
@@ -46,12 +47,12 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
 bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
     double growth = 0.0, gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
     for (const auto& [symbol, net] : nets) {
-        growth += net.growth() * price_of(clearing.marks, symbol);
+        growth += net.growth() * clearing.marks(symbol);
         ceiling = std::fmin(ceiling, account.leverage(symbol).value_or(1.0));
     }
     if (growth == 0.0) return false;
     for (const auto& [symbol, units] : account.positions()) {
-        gross += std::fabs(units) * price_of(clearing.marks, symbol);
+        gross += std::fabs(units) * clearing.marks(symbol);
     }
     return growth > 0.5 * (ceiling * equity - gross);
 }
@@ -63,7 +64,7 @@ bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable
 Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
     const Symbol& symbol = net.flow.symbol;
     const double target = net.target();
-    const bool are_shares = is_flat(target - net.shares) || (is_tight && net.growth() > 0.0);
+    const bool are_shares = is_flat(target - net.shares, target) || (is_tight && net.growth() > 0.0);
     if (!are_shares || is_flat(target) || is_flat(net.shares) || equity <= 0.0) {
         return account.set_position({symbol, target});
     }
@@ -95,18 +96,17 @@ void Clearing::submit_orders(Wallet& account) {
     const bool is_tight = torvex::is_tight(*this, account, nets, equity);
     std::vector<Net*> queue;  // as they were asked for
     for (auto& [symbol, net] : nets) queue.push_back(&net);
-    std::ranges::sort(queue, {}, [](const Net* net) { return net->flow.legs.front().id; });
+    std::ranges::sort(queue, {}, [](const Net* net) { return net->flow.moves.front().id; });
     for (Net* net : queue) {
         Flow& flow = net->flow;
         if (const Flow* replaced = waiting.find(flow.symbol); replaced && replaced->stands) {
             if (replaced->order) account.cancel(*replaced->order);
             waiting.erase(flow.symbol);
         }
-        const auto moves = [](const Flow::Leg& leg) { return !is_flat(leg.delta); };
-        if (is_flat(flow.delta) && std::ranges::any_of(flow.legs, moves)) {
+        const auto trades = [](const Flow::Move& move) { return !is_flat(move.delta); };
+        if (is_flat(flow.delta) && std::ranges::any_of(flow.moves, trades)) {
             crossed[flow.symbol] = std::move(flow);
-        } else if (const Submission order =
-                       send(account, *net, price_of(marks, flow.symbol), equity, is_tight)) {
+        } else if (const Submission order = send(account, *net, marks(flow.symbol), equity, is_tight)) {
             flow.order = *order;
             waiting[flow.symbol] = std::move(flow);
         } else {

@@ -46,12 +46,15 @@ void Portfolio::update(const Snapshot& bar) {
 }
 
 bool Portfolio::is_ready() const {
+    if (has_begun_) return true;
     const auto is_ready = [](const PortfolioChild& child) { return child.strategy->is_ready(); };
     return bars_seen_.count >= warm_up_ && std::ranges::all_of(children_, is_ready);
 }
 
 void Portfolio::trade(Wallet& account) {
+    has_begun_ = true;
     for (std::size_t row = 0; row < children_.size(); ++row) {
+        if (!children_[row].strategy->is_ready()) continue;
         LedgerWallet ledger(clearing_, row, account);
         children_[row].strategy->trade(ledger);
     }
@@ -76,8 +79,8 @@ void Portfolio::rebalance(bool is_due) {
     const std::vector<double> missing = move_cash(clearing_.ledgers, clearing_.marks, weights);
     for (std::size_t row = 0; row < children_.size(); ++row) {
         std::vector<Holding> held;
-        for (const auto& [symbol, units] : clearing_.ledgers[row].positions) {
-            const double price = price_of(clearing_.marks, symbol);
+        for (const auto& [symbol, units] : clearing_.ledgers[row].held()) {
+            const double price = clearing_.marks(symbol);
             if (is_due || forced_.covers(symbol)) held.push_back({symbol, units, price});
         }
         for (const Units& most : scale_down_(held, missing[row])) clearing_.scale_down(row, most);
@@ -107,7 +110,7 @@ void Portfolio::on_reject(const Rejection& rejection) {
 std::vector<Units> Portfolio::owned_positions() const {
     SymbolTable<double> owned;
     for (const Ledger& ledger : clearing_.ledgers) {
-        for (const auto& [symbol, units] : ledger.positions) owned[symbol] += units;
+        for (const auto& [symbol, held] : ledger.positions) owned[symbol] += held.units;
     }
     std::vector<Units> positions;
     for (const auto& [symbol, units] : owned) {

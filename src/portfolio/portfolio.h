@@ -37,6 +37,7 @@ public:
         return std::tuple{part_as_built("inner", &Portfolio::clearing_),
                           part_as_built("agg_book", &Portfolio::book_),
                           bare_part("bars_seen", &Portfolio::bars_seen_),
+                          part_as_built("has_begun", &Portfolio::has_begun_),
                           part_as_built("rebalance", &Portfolio::rebalance_),
                           bare_part("share_indicators", &Portfolio::shares_),
                           bare_part("children", &Portfolio::children_)};
@@ -62,6 +63,8 @@ private:
     Signal rebalance_;
     ScaleDown scale_down_;
     BarCount bars_seen_;
+    std::optional<bool>
+        has_begun_;  // to trade: all children begin together, and then each that is ready goes on
     std::uint64_t warm_up_;
     Attribution attribution_;
 };

@@ -4,7 +4,8 @@
 
 #include <span>
 
-#include "portfolio/ledger.h"
+#include "portfolio/marks.h"
+#include "wallet/ledger.h"
 
 namespace torvex {
 

@@ -18,6 +18,7 @@ struct Fitted {
 // The part of a position that a ledger can carry, by the rules of every account.
 Fitted fitted(double held, double target, double price, const Purse& purse, Ceiling ceiling) {
     Fitted fitted{target};
+    if (only_shrinks(held, target)) return fitted;
     if (target > held && ceiling.lacks_cash((target - held) * price, purse.cash)) {
         // A child that has lost everything can still buy back what it is short of.
         const double carried = held + std::fmax(purse.cash, 0.0) / price;
@@ -40,7 +41,7 @@ Purse purse_of(const Clearing& clearing, std::size_t row) {
     Purse purse{ledger.cash, ledger.equity(clearing.marks), ledger.gross(clearing.marks)};
     for (const auto& [symbol, flow] : clearing.waiting) {
         if (clearing.requests[row].find(symbol)) continue;  // which replaces it
-        const double price = price_of(clearing.marks, symbol), held = ledger.position(symbol);
+        const double price = clearing.marks(symbol), held = ledger.position(symbol);
         const double moved = flow.stands ? flow.delta_of(row) : 0.0;
         purse.cash -= moved * price;
         purse.gross += (std::fabs(held + moved) - std::fabs(held)) * price;
@@ -48,20 +49,20 @@ Purse purse_of(const Clearing& clearing, std::size_t row) {
     return purse;
 }
 
-// Leaves of the requests of a child what its ledger can carry, those first that bring cash in. Shares of the
-// account are cut to that, and units refused.
+// Leaves of the requests of a child what its ledger can carry, those first that make room. Shares of the account
+// are cut to that, and units refused.
 void fit(Clearing& clearing, std::size_t row, const Wallet& account) {
     const Ledger& ledger = clearing.ledgers[row];
     SymbolTable<Request>& requests = clearing.requests[row];
     Purse purse = purse_of(clearing, row);
     std::vector<std::pair<Turn, Symbol>> queue;
     for (const auto& [symbol, request] : requests) {
-        queue.push_back({{request.target > ledger.position(symbol), request.id}, symbol});
+        queue.push_back({{ledger.position(symbol), request.target, request.id}, symbol});
     }
     std::ranges::sort(queue);
     for (const auto& [turn, symbol] : queue) {
         Request& request = *requests.find(symbol);
-        const double price = price_of(clearing.marks, symbol), held = ledger.position(symbol);
+        const double price = clearing.marks(symbol), held = ledger.position(symbol);
         const Ceiling ceiling{account.leverage(symbol).value_or(1.0)};
         const auto [target, error] = fitted(held, request.target, price, purse, ceiling);
         if (error && (!request.size.is_share_of_account() || is_flat(target - held))) {
@@ -105,7 +106,7 @@ void Clearing::settle_requests(std::size_t row, const Wallet& account) {
     const Ledger& ledger = ledgers[row];
     const double equity = ledger.equity(marks);
     for (auto& [symbol, request] : requests[row]) {
-        const double held = ledger.position(symbol), price = price_of(marks, symbol);
+        const double held = ledger.position(symbol), price = marks(symbol);
         const Means means{ledger.cash, equity, held, account.deployment()};
         request.target = toward(request.side, units_of(request.size, price, means));
         const bool is_scaled_down = request.target * held > 0.0 && std::fabs(request.target) > request.most;

@@ -14,14 +14,14 @@ bool fits(const Clearing& state, std::size_t children) {
     };
     const auto is_known = [&](const auto& entry) {
         const auto& [symbol, flow] = entry;
-        return flow.symbol == symbol && std::ranges::all_of(flow.legs, is_child, &Flow::Leg::row);
+        return flow.symbol == symbol && std::ranges::all_of(flow.moves, is_child, &Flow::Move::row);
     };
     return state.ledgers.size() == children && state.triggers.size() == children &&
            std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
            are_owned(state.stop_owners) && are_owned(state.take_profit_owners);
 }
 
-// A state also lists the children by the ids of what they wait for. The legs tell the same, so the list is not
+// A state also lists the children by the ids of what they wait for. The moves tell the same, so the list is not
 // kept; but one that makes no sense is that of a damaged state.
 Status check_owners(const Json& saved, std::size_t children) {
     std::map<std::string, std::uint64_t> owners;
@@ -43,7 +43,7 @@ Json Clearing::save() const {
     });
     for (const SymbolTable<Flow>* flows : {&waiting, &crossed}) {
         for (const auto& [symbol, flow] : *flows) {
-            for (const Flow::Leg& leg : flow.legs) owners.emplace(std::to_string(leg.id.number), leg.row);
+            for (const Flow::Move& move : flow.moves) owners.emplace(std::to_string(move.id.number), move.row);
         }
     }
     saved.emplace("owners", std::move(owners));

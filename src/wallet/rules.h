@@ -6,9 +6,12 @@
 
 namespace torvex {
 
-inline constexpr double kFlat = 1e-8;  // a position this close to zero is none
+inline constexpr double kFlat = 1e-8;       // a position this close to zero is none
+inline constexpr double kRounding = 1e-12;  // and so is this share of what it is a remainder of
 
-inline bool is_flat(double units) { return std::fabs(units) <= kFlat; }
+inline bool is_flat(double units, double remains_of = 0.0) {
+    return std::fabs(units) <= std::fmax(kFlat, std::fabs(remains_of) * kRounding);
+}
 
 inline bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
 
@@ -27,11 +30,20 @@ struct Means {
 // to share out.
 double units_of(const Size& size, double price, const Means& means);
 
-// When an order fills among others: what brings cash in goes before what spends it, and otherwise the older
-// order.
+// Whether an order only makes a position smaller. Nothing may stand in the way of that: no lack of cash, for a
+// short that has become too dear has to be left all the same.
+inline bool only_shrinks(double held, double target) {
+    return is_flat(target, held) || (held * target > 0.0 && std::fabs(target) <= std::fabs(held));
+}
+
+// When an order fills among others. What makes a position smaller makes room for what makes one larger, so it
+// goes first; then what brings cash in goes before what spends it, and otherwise the older order.
 struct Turn {
-    bool buys;
+    bool grows, buys;
     OrderId id;
+
+    Turn(double held, double target, OrderId id)
+        : grows(!only_shrinks(held, target)), buys(!(target <= held)), id(id) {}
     auto operator<=>(const Turn&) const = default;
 };
 

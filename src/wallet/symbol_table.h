@@ -60,6 +60,10 @@ public:
         erase(symbol);
         return taken;
     }
+    void erase_if(const Symbol& symbol, auto is_to_go) {
+        T* found = find(symbol);
+        if (found && is_to_go(*found)) erase(symbol);
+    }
     // Asks about every value, which the question may change.
     template <class Question>
     void erase_if(Question is_to_go) {

@@ -68,7 +68,7 @@ public:
     // --- runs ---
     // From the first of these to the second the account speaks of a run's part alone: of what the run's own orders
     // have filled, and of what it owned before. The rest is the user's, whatever it is. It counts in no position,
-    // equity or target, and no order of the run trades it; cash and exposure are those of the whole account.
+    // equity or target, and no order of the run trades it. What the account can carry is still tested as a whole.
     //
     // A run that goes on names what its strategy holds. Where the account's state was saved during a run and
     // restored, that run is still on, with all that it owned.
@@ -92,9 +92,9 @@ public:
     virtual void observe(const Symbol&, const Atom&) {}
     virtual Refusable set_costs_for(const Symbol& symbol, TradingCosts costs);
 
-    virtual std::vector<Rejection> take_rejections() = 0;   // those since the last call
+    virtual std::vector<Rejection> take_rejections() = 0;  // those since the last call
     virtual std::vector<Fill> poll_fills() { return {}; }  // fills that no advance reported
-    virtual Refusable cancel(OrderId id) = 0;               // an unknown id is no error
+    virtual Refusable cancel(OrderId id) = 0;              // an unknown id is no error
 
 protected:
     Wallet() = default;

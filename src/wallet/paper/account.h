@@ -4,14 +4,13 @@
 
 #include <ranges>
 
-#include "wallet/marked_sum.h"
+#include "wallet/ledger.h"
 #include "wallet/paper/working_orders.h"
-#include "wallet/rules.h"
-#include "wallet/symbol_table.h"
 
 namespace torvex {
 
-// The last bar of a symbol.
+// The last bar of a symbol. A bar without a close has the last price that was known in its place: what is held must
+// not be worth nothing, or an unknown amount, for the sake of one gap in the data.
 struct Quote {
     Candle bar{};
     double close_before = 0.0;     // the close of the bar that it replaced
@@ -33,11 +32,22 @@ enum class Mark {
     open,  // of the bar being fed; the last close of a symbol without one
 };
 
-// The value of all positions but one. A gap in the data must not lift the limits on the others: a long that has
-// no price at the moment counts for nothing, and such a short makes both sums NaN, beside which nothing grows.
-struct OtherPositions {
-    double value = 0.0;
-    double gross = 0.0;
+// A run that trades on the account, beside what its user holds.
+struct RunPart {
+    Ledger own;                  // what the run owns
+    SymbolTable<double> others;  // signed units of the user
+    OrderId first;               // the run's first order: older ones are the user's
+
+    double others_position(const Symbol& symbol) const {
+        const double* units = others.find(symbol);
+        return units ? *units : 0.0;
+    }
+
+    static constexpr const char* name = "struct RunPart";
+    static constexpr auto fields() {
+        return std::tuple{state("own", &RunPart::own), state("others", &RunPart::others),
+                          state("first", &RunPart::first)};
+    }
 };
 
 struct Account {
@@ -50,18 +60,25 @@ struct Account {
     double initial_funds = 0.0;
     OrderId next_id;
     std::optional<std::int64_t> last_bar_time;  // in milliseconds since 1970
+    std::optional<RunPart> run;                 // that is on
 
     std::uint64_t bar_number = 1;  // of the bar that is being fed, or that comes next; not saved
 
     double position(const Symbol& symbol) const;
+    std::vector<Units> held() const;                                    // in the order of the symbols' texts
     double price(const Symbol& symbol, Mark mark = Mark::close) const;  // 0 for a symbol that was never fed
-    double equity(Mark mark = Mark::close) const;
-    double equity_at(const Symbol& symbol, double at) const;  // with the symbol valued at a price of its own
-    OtherPositions other_positions(const Symbol& symbol, Mark mark) const;
+    auto prices(Mark mark = Mark::close) const {
+        return [this, mark](const Symbol& symbol) { return price(symbol, mark); };
+    }
+    double equity(auto price_of) const {
+        return marked_sum(funds, positions | std::views::transform([&](const auto& held) {
+                                     return held.second * price_of(held.first);
+                                 }));
+    }
 
-    // Positions in the order in which they are to be closed: longs before shorts, whose buying back they pay
-    // for, and the lowest price first.
-    std::vector<Symbol> closing_order(const SymbolTable<double>& open) const;
+    // In the order in which they are to be closed: longs before shorts, whose buying back they pay for, and the
+    // lowest price first.
+    std::vector<Symbol> closing_order(std::span<const Units> open) const;
 
     // Shows action(symbol, order) every order that works, whatever its type.
     void each_order(auto action) {
@@ -75,14 +92,20 @@ struct Account {
         }
     }
 
-    // Withdraws the working orders whose ids the question holds for.
+    // Withdraws the working orders whose ids the question holds for: all, those of a symbol, or of these the ones
+    // that may open a position.
     void drop_orders(auto is_to_go) {
         pending.erase_if([&](const Pending& order) { return is_to_go(order.id()); });
         limits.erase_if([&](const RestingLimit& order) { return is_to_go(order.id); });
-        protective.erase_if([&](Protective& legs) {
-            legs.keep([&](const Leg& leg) { return !is_to_go(leg.id); });
-            return legs.is_empty();
-        });
+        protective.erase_if([&](Protective& legs) { return legs.drop(is_to_go); });
+    }
+    void drop_entries(const Symbol& symbol, auto is_to_go) {
+        pending.erase_if(symbol, [&](const Pending& order) { return is_to_go(order.id()); });
+        limits.erase_if(symbol, [&](const RestingLimit& order) { return is_to_go(order.id); });
+    }
+    void drop_orders(const Symbol& symbol, auto is_to_go) {
+        drop_entries(symbol, is_to_go);
+        protective.erase_if(symbol, [&](Protective& legs) { return legs.drop(is_to_go); });
     }
 
     bool is_untouched() const;  // nothing held, and no order working
@@ -98,7 +121,8 @@ struct Account {
                           state("funds", &Account::funds),
                           state("initial_funds", &Account::initial_funds),
                           state("next_id", &Account::next_id),
-                          defaulted("last_bar_time", &Account::last_bar_time)};
+                          defaulted("last_bar_time", &Account::last_bar_time),
+                          added("run", &Account::run)};
     }
 };
 

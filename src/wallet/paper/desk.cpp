@@ -1,11 +1,26 @@
 #include "wallet/paper/desk.h"
 
 namespace torvex {
+namespace {
 
-double Aside::units(const Symbol& symbol) const {
-    const double* held = holdings.find(symbol);
-    return held ? *held : 0.0;
+// What the user's shorts have brought in. It is owed, so no run may take it for its own.
+double owed(const Account& account, const SymbolTable<double>& holdings) {
+    return marked_sum(0.0, holdings | std::views::transform([&](const auto& held) {
+                               return std::fmax(-held.second, 0.0) * account.price(held.first);
+                           }));
 }
+
+// A liquidation closes what everybody holds of a symbol. This is the run's part of it.
+std::optional<Fill> part_of(const Fill& liquidation, double own, double others) {
+    if (own == 0.0) return std::nullopt;
+    Fill part = liquidation;
+    part.side = own > 0.0 ? Side::sell : Side::buy;
+    part.units = part.requested_units = std::fabs(own);
+    part.commission *= part.units / (part.units + std::fabs(others));
+    return part;
+}
+
+}  // namespace
 
 const TradingCosts& Desk::costs_of(const Symbol& symbol) const {
     static const TradingCosts free;
@@ -14,85 +29,82 @@ const TradingCosts& Desk::costs_of(const Symbol& symbol) const {
 }
 
 double Desk::own(const Symbol& symbol) const {
-    return account.position(symbol) - (aside ? aside->units(symbol) : 0.0);
+    return account.run ? account.run->own.position(symbol) : account.position(symbol);
 }
 
-SymbolTable<double> Desk::own_positions() const {
-    SymbolTable<double> own = account.positions;
-    if (aside) {
-        for (const auto& [symbol, held] : aside->holdings) own[symbol] -= held;
-    }
-    return own;
+std::vector<Units> Desk::own_positions() const {
+    return account.run ? account.run->own.held() : account.held();
 }
 
-double Desk::beside(const Symbol& symbol, OrderId id, std::optional<double> holdings) const {
-    return holdings.value_or(0.0) + (is_aside(id) ? own(symbol) : 0.0);
+double Desk::held(const Symbol& symbol, OrderId id, std::optional<double> holdings) const {
+    const double owners = is_users(id) ? account.run->others_position(symbol) : own(symbol);
+    return owners - holdings.value_or(0.0);
 }
 
 Protective::Guarded Desk::guarded(const Symbol& symbol) const {
     const Protective* legs = account.protective.find(symbol);
-    const auto by = [&](const std::optional<Leg>& leg) {
-        return leg ? account.position(symbol) - beside(symbol, leg->id, leg->holdings) : 0.0;
+    const auto by = [&](const std::optional<ProtectiveOrder>& leg) {
+        return leg ? held(symbol, leg->id, leg->holdings) : 0.0;
     };
     return legs ? Protective::Guarded{by(legs->stop), by(legs->take_profit)} : Protective::Guarded();
 }
 
-void Desk::put_aside(const Fill& fill) {
-    aside->cash -= fill.signed_units() * fill.price + fill.commission;
-    const double held = aside->units(fill.symbol) + fill.signed_units();
-    is_flat(held) ? aside->holdings.erase(fill.symbol) : void(aside->holdings[fill.symbol] = held);
+std::optional<Fill> Desk::book(const Fill& fill) {
+    const Symbol& symbol = fill.symbol;
+    account.funds -= fill.signed_units() * fill.price + fill.commission;
+    const auto put = [&](SymbolTable<double>& held, double units) {
+        is_flat(units) ? held.erase(symbol) : void(held[symbol] = units);
+    };
+    if (!account.run) {
+        put(account.positions, account.position(symbol) + fill.signed_units());
+        return fill;
+    }
 
-    // The run's orders of the symbol stand beside other holdings now.
-    account.each_order([&](const Symbol& symbol, auto& order) {
-        if (symbol == fill.symbol && !is_aside(order.id)) order.holdings = held;
-    });
+    RunPart& run = *account.run;
+    std::optional<Fill> told;
+    if (fill.kind == OrderKind::liquidation) {
+        told = part_of(fill, run.own.position(symbol), run.others_position(symbol));
+        run.others.erase(symbol);
+    } else if (is_users(fill.id)) {
+        put(run.others, run.others_position(symbol) + fill.signed_units());
+    } else {
+        told = fill;
+    }
+    if (told) run.own.apply(*told);
+    put(account.positions, run.others_position(symbol) + run.own.position(symbol));
+    return told;
+}
+
+void Desk::begin_run(std::span<const Units> owned) {
+    if (account.run) return;
+    RunPart run{{account.funds}, account.positions, account.next_id};
+    for (const auto& [symbol, units] : owned) {
+        run.own.positions[symbol].units = units;
+        const double others = run.others_position(symbol) - units;
+        is_flat(others, units) ? run.others.erase(symbol) : void(run.others[symbol] = others);
+    }
+    run.own.cash -= owed(account, run.others);
+    account.run = std::move(run);
 }
 
 void Desk::end_run() {
-    if (!aside) return;
-    const double whole = account.equity(), share = is_flat(whole) ? 1.0 : equity() / whole;
-    account.each_order([&](const Symbol&, auto& order) {
+    if (!account.run) return;
+    const double whole = account.equity(account.prices()), share = is_flat(whole) ? 1.0 : equity() / whole;
+    account.each_order([&](const Symbol& symbol, auto& order) {
+        if (is_users(order.id)) return;
+        const double others = account.run->others_position(symbol);
+        if (others != 0.0) order.holdings = order.holdings.value_or(0.0) + others;
         if constexpr (requires { order.size; }) {
-            if (order.size.kind == Size::Kind::value_fraction && !is_aside(order.id))
-                order.size.number *= share;
+            if (order.size.kind == Size::Kind::value_fraction) order.size.number *= share;
         }
     });
-    aside.reset();
+    account.run.reset();
 }
 
-void Desk::drop_orders_of(const Symbol& symbol) {
-    const auto drop = [&](auto& orders, auto is_earlier) {
-        const auto* order = orders.find(symbol);
-        if (order && !is_earlier(*order)) orders.erase(symbol);
-    };
-    drop(account.pending, [&](const Pending& order) { return is_aside(order.id()); });
-    drop(account.limits, [&](const RestingLimit& order) { return is_aside(order.id); });
-    if (Protective* legs = account.protective.find(symbol)) {
-        legs->keep([&](const Leg& leg) { return is_aside(leg.id); });
-        if (legs->is_empty()) account.protective.erase(symbol);
-    }
-}
-
-void Desk::drop_all_orders() {
-    account.drop_orders([&](OrderId id) { return !is_aside(id); });
-}
-
-double Desk::equity() const {
-    const auto close_of = [&](const Symbol& symbol) { return account.price(symbol); };
-    return equity_for(account.next_id, account.equity(), close_of);
-}
-
-double Desk::units_of(const Size& size, const Symbol& symbol, double beside, double price,
-                      double equity) const {
-    const double own = account.position(symbol) - beside;
-    return torvex::units_of(size, price, {account.funds, equity, own, settings.leverage});
-}
-
-double Desk::target_of(const Pending& order, const Symbol& symbol, double price, double equity) const {
-    const double beside = this->beside(symbol, order.id(), order.holdings());
-    if (const auto* target = std::get_if<TargetOrder>(&order)) return beside + target->units;
+double Desk::target_of(const Pending& order, double held, double price, double equity) const {
+    if (const auto* target = std::get_if<TargetOrder>(&order)) return target->units;
     const auto& sized = std::get<SizedOrder>(order);
-    return beside + toward(sized.side, units_of(sized.size, symbol, beside, price, equity));
+    return toward(sized.side, units_of(sized.size, sized.id, held, price, equity));
 }
 
 }  // namespace torvex

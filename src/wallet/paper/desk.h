@@ -8,66 +8,58 @@
 
 namespace torvex {
 
-// What a run leaves alone on an account that held something before: the user's holdings, and what his earlier
-// orders still do. Neither counts for the run.
-struct Aside {
-    SymbolTable<double> holdings;  // signed units
-    double cash = 0.0;             // what they have brought in since the run began, less what they cost
-    OrderId first;                 // the run's first order
-
-    double units(const Symbol& symbol) const;
-};
-
 struct Desk {
     PaperSettings settings;
     Account account;
     OrderLog log;
     SymbolTable<TradingCosts> costs;  // a symbol without an entry trades for free
-    std::optional<Aside> aside;       // during a run
 
     const TradingCosts& costs_of(const Symbol& symbol) const;
     Ceiling ceiling() const { return {settings.exposure_ceiling()}; }
 
     // --- whose orders ---
 
-    // Whether an order is older than the run that is on.
-    bool is_aside(OrderId id) const { return aside && id < aside->first; }
+    // During a run every order is the run's or the user's; without one all are the account's.
+    bool is_users(OrderId id) const { return account.run && id < account.run->first; }
 
-    // What is held of a symbol, or during a run what the run holds of it.
-    double own(const Symbol& symbol) const;
-    SymbolTable<double> own_positions() const;  // some of them flat
-
-    // What the account holds of an order's symbol apart from what the order is about.
-    double beside(const Symbol& symbol, OrderId id, std::optional<double> holdings) const;
+    // What the owner of an order holds of its symbol. `holdings` are those that the order leaves alone.
+    double held(const Symbol& symbol, OrderId id, std::optional<double> holdings) const;
     Protective::Guarded guarded(const Symbol& symbol) const;
 
-    // Takes the fill of an earlier order out of the run's account.
-    void put_aside(const Fill& fill);
+    // Books a fill with its owner, and gives what is to be told of it: during a run that is the run's part.
+    std::optional<Fill> book(const Fill& fill);
 
+    void begin_run(std::span<const Units> owned);
     // All that is held is the account's again. What still works of the run's orders keeps its share.
     void end_run();
 
-    // Withdraws working orders; during a run only its own.
-    void drop_orders_of(const Symbol& symbol);
-    void drop_all_orders();
-
-    // --- how much ---
-
-    // The equity that an order may have a share of, where the whole account is worth so much at these prices.
-    double equity_for(OrderId id, double whole, auto price_of) const {
-        if (!aside || is_aside(id)) return whole;
-        const auto value = [&](const auto& held) { return held.second * price_of(held.first); };
-        return whole - marked_sum(aside->cash, aside->holdings | std::views::transform(value));
+    // Of working orders that are to be withdrawn. During a run it withdraws only its own.
+    auto is_own() const {
+        return [this](OrderId id) { return !is_users(id); };
     }
 
-    // The account's equity, or during a run the run's part of it.
-    double equity() const;
+    // --- how much: of the run, during one ---
 
-    // The units that a size stands for, with so much held beside the order and the equity to share out.
-    double units_of(const Size& size, const Symbol& symbol, double beside, double price, double equity) const;
+    double own(const Symbol& symbol) const;
+    std::vector<Units> own_positions() const;  // in the order of the symbols' texts
+    double equity() const { return equity_for(account.next_id, account.prices()); }
 
-    // The signed position that a queued market order asks for, with what is held beside it.
-    double target_of(const Pending& order, const Symbol& symbol, double price, double equity) const;
+    // The equity that an order may have a share of.
+    double equity_for(OrderId id, auto price_of) const {
+        return account.run && !is_users(id) ? account.run->own.equity(price_of) : account.equity(price_of);
+    }
+
+    double funds_for(OrderId id) const {
+        return account.run && !is_users(id) ? account.run->own.cash : account.funds;
+    }
+
+    // The units that the size of an order stands for, where its owner holds so many.
+    double units_of(const Size& size, OrderId id, double held, double price, double equity) const {
+        return torvex::units_of(size, price, {funds_for(id), equity, held, settings.leverage});
+    }
+
+    // The signed position that a queued market order asks for.
+    double target_of(const Pending& order, double held, double price, double equity) const;
 };
 
 }  // namespace torvex

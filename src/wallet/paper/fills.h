@@ -3,29 +3,29 @@
 #pragma once
 
 #include "wallet/paper/desk.h"
+#include "wallet/paper/exposure.h"
 
 namespace torvex {
 
-// An order that has come to fill: bring the symbol's position to the target, at a price before costs.
+// An order that has come to fill: bring what its owner holds of the symbol to the target, at a price before costs.
 struct Execution {
     Symbol symbol;
     OrderKind kind;
     OrderId id;
     double price;
-    double target;
-    double beside = 0.0;  // the part of the target that the order must leave as it is
+    double held;    // by the order's owner
+    double target;  // for him
+
+    bool only_shrinks() const { return torvex::only_shrinks(held, target); }
 };
 
-// The rest of the book for an order. It counts only where the position grows, and is not added up elsewhere.
-OtherPositions rest_beside(const Account& account, const Execution& order, Mark mark);
+// Gives whether the order has traded, which it doesn't where the position is at its target already, or the reason
+// why it is refused. `requested` is the target that was asked for before the order was fitted to the account.
+std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& exposure, double requested,
+                                         std::vector<Fill>& filled);
 
-// Gives the fill, nothing where the position is at its target already, or the reason why the order is refused.
-// `requested` is the target that was asked for before the order was fitted to the account.
-std::expected<std::optional<Fill>, WalletError> fill_at(Desk& desk, Execution order,
-                                                         const OtherPositions& rest, double requested);
-
-// Fills an order with the rest of the book valued at the mark, and logs why where it can't. A fitted order
-// shrinks to what the account can carry instead of being refused.
-void execute(Desk& desk, Execution order, Mark mark, bool is_fitted, std::vector<Fill>& filled);
+// Fills an order, and logs why where it can't. A fitted order shrinks to what the account can carry instead of
+// being refused.
+void execute(Desk& desk, Execution order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled);
 
 }  // namespace torvex

@@ -23,23 +23,25 @@ void HoldingCosts::observe(const Desk& desk, const Symbol& symbol, const Atom& a
 void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed) {
     Account& account = desk.account;
     const std::optional<double> year_fraction = elapsed(desk, bar_time_);
-    double charge = 0.0;
-    if (!account.positions.empty() || desk.aside) {
-        const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, year_fraction); };
+    double charge = 0.0, users = 0.0;
+    if (!account.positions.empty() || account.run) {
+        const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, year_fraction, users); };
         charge = marked_sum(0.0, fed | std::views::transform(carry_of));
     }
     if (year_fraction && account.funds < 0.0) {
         charge += *year_fraction * desk.settings.margin_rate * -account.funds;
     }
     account.funds -= charge;
+    if (account.run) account.run->own.cash -= charge - users;  // a run pays for what is its own
 
     if (bar_time_) account.last_bar_time = bar_time_->milliseconds;
     bar_time_.reset();
 }
 
-double HoldingCosts::carry(Desk& desk, const Fed& fed, std::optional<double> year_fraction) {
+double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction,
+                           double& users) {
     const double held = desk.account.position(*fed.symbol), own = desk.own(*fed.symbol);
-    if (is_flat(held) && is_flat(own)) return 0.0;
+    if (held == 0.0 && own == 0.0) return 0.0;
     const CarryModel& model = desk.costs_of(*fed.symbol).carry;
     std::optional<double> rate;
     if (model.column()) {
@@ -53,7 +55,7 @@ double HoldingCosts::carry(Desk& desk, const Fed& fed, std::optional<double> yea
         return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good
     };
     const double charge = charge_for(held);
-    if (desk.aside) desk.aside->cash -= charge - charge_for(own);  // a run pays for what is its own
+    if (own != held) users += charge - charge_for(own);
     return charge;
 }
 

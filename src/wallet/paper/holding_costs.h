@@ -18,7 +18,8 @@ public:
     CarryCoverage coverage() const { return coverage_; }
 
 private:
-    double carry(Desk& desk, const Fed& fed, std::optional<double> year_fraction);
+    // What holding a symbol costs the account. Adds what its user pays of it during a run.
+    double carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users);
 
     struct Sample {
         double rate;

@@ -14,7 +14,7 @@ Result<PaperWallet> PaperWallet::create(double funds, PaperSettings settings) {
 
 std::vector<Rejection> PaperWallet::take_rejections() {
     std::vector<Rejection> rejections = desk_.log.take_rejections();
-    std::erase_if(rejections, [&](const Rejection& rejection) { return desk_.is_aside(rejection.id); });
+    std::erase_if(rejections, [&](const Rejection& rejection) { return desk_.is_users(rejection.id); });
     return rejections;
 }
 
@@ -23,21 +23,9 @@ std::optional<double> PaperWallet::price(const Symbol& symbol) const {
     return quote ? std::optional(quote->bar.close) : std::nullopt;
 }
 
-std::vector<Units> PaperWallet::positions() const {
-    std::vector<Units> positions;
-    const auto list = [&](const SymbolTable<double>& held) {
-        for (const auto& [symbol, units] : held) {
-            if (!is_flat(units)) positions.push_back({symbol, units});
-        }
-    };
-    desk_.aside ? list(desk_.own_positions()) : list(desk_.account.positions);
-    return positions;
-}
-
-void PaperWallet::begin_run(std::span<const Units>) {
+void PaperWallet::begin_run(std::span<const Units> owned) {
     desk_.log.take_rejections();
-    if (desk_.account.is_untouched()) return;
-    desk_.aside.emplace(desk_.account.positions, 0.0, desk_.account.next_id);
+    desk_.begin_run(owned);
 }
 
 Refusable PaperWallet::adjust_funds(double delta) {
@@ -47,6 +35,7 @@ Refusable PaperWallet::adjust_funds(double delta) {
     // A deposit is welcome even where it leaves the account in debt.
     if (delta < 0.0 && adjusted < -tolerance(funds)) return std::unexpected(WalletError::insufficient_funds);
     funds = adjusted;
+    if (desk_.account.run) desk_.account.run->own.cash += delta;
     return {};
 }
 
@@ -62,6 +51,7 @@ void PaperWallet::reset() {
     account.drop_all_orders();
     account.funds = account.initial_funds;
     account.next_id = {};
+    account.run.reset();
     desk_.log.clear();
 }
 

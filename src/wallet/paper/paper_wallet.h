@@ -19,11 +19,11 @@ public:
     static Result<PaperWallet> create(double funds, PaperSettings settings);
 
     // --- the account ---
-    double funds() const override { return desk_.account.funds; }
+    double funds() const override { return desk_.funds_for(desk_.account.next_id); }
     Units position(const Symbol& symbol) const override { return {symbol, desk_.own(symbol)}; }
     std::optional<double> price(const Symbol& symbol) const override;
     double equity() const override { return desk_.equity(); }
-    std::vector<Units> positions() const override;  // in the order of the symbols' texts
+    std::vector<Units> positions() const override { return desk_.own_positions(); }
     Refusable adjust_funds(double delta) override;
 
     bool can_short() const override { return true; }
@@ -53,10 +53,8 @@ public:
     std::vector<Fill> settle_pending() override;
 
     // --- runs ---
-    // From here to the end of a run the wallet speaks of the run's part of the account alone. What the account
-    // holds already stays as it is, beside the run: it counts in no position, equity or target, and no order of
-    // the run trades it. Cash and exposure are those of the whole account. Orders that were submitted before go
-    // on with the user's holdings, and reach neither the run's fills nor its refusals.
+    // Orders that were submitted before go on with the user's holdings, and reach neither the run's fills nor its
+    // refusals.
     void begin_run(std::span<const Units> owned) override;
     void end_run() override { desk_.end_run(); }
 
@@ -75,9 +73,10 @@ public:
     Status restore_state(const Json& state) override;
 
 private:
-    std::optional<double> holdings(const Symbol& symbol) const;
     Submission refuse_order(OrderId id, const Symbol& symbol, WalletError error);
-    Submission set_leg(const Symbol& symbol, std::optional<Leg> Protective::*leg, double trigger, Size size);
+    Submission protect(const Symbol& symbol, std::optional<ProtectiveOrder> Protective::*kind, double trigger,
+                       Size size);
+    void settle(const Symbol& symbol, OrderId id, double target, std::vector<Fill>& filled);
     void store(std::span<const SymbolBar> bars);
 
     Desk desk_;

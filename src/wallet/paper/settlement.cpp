@@ -5,22 +5,25 @@
 
 namespace torvex {
 
-std::vector<Fill> PaperWallet::settle_position(const Symbol& symbol, double target) {
+// A position that stays open stays guarded.
+void PaperWallet::settle(const Symbol& symbol, OrderId id, double target, std::vector<Fill>& filled) {
     Account& account = desk_.account;
-    desk_.drop_orders_of(symbol);
-    OrderId id = account.next_id.take();
-
-    WalletError error = WalletError::no_price;
+    account.drop_entries(symbol, desk_.is_own());
+    std::expected<bool, WalletError> outcome = std::unexpected(WalletError::no_price);
     if (account.bars.find(symbol)) {
-        const double beside = desk_.aside ? desk_.aside->units(symbol) : 0.0;
-        const Execution order{symbol, OrderKind::market, id, account.price(symbol), beside + target, beside};
-        const auto outcome = fill_at(desk_, order, rest_beside(account, order, Mark::close), order.target);
-        if (outcome) return *outcome ? std::vector{**outcome} : std::vector<Fill>();
-        error = outcome.error();
-        id = account.next_id.take();
+        Exposure exposure(account, Mark::close);
+        const Execution order{symbol, OrderKind::market, id, account.price(symbol), desk_.own(symbol), target};
+        outcome = fill_at(desk_, order, exposure, target, filled);
+        if (!outcome) id = account.next_id.take();
     }
-    desk_.log.add(Rejection{id, symbol, error, OrderKind::market});
-    return {};
+    if (!outcome) desk_.log.add(Rejection{id, symbol, outcome.error(), OrderKind::market});
+    if (desk_.own(symbol) == 0.0) account.drop_orders(symbol, desk_.is_own());
+}
+
+std::vector<Fill> PaperWallet::settle_position(const Symbol& symbol, double target) {
+    std::vector<Fill> filled;
+    settle(symbol, desk_.account.next_id.take(), target, filled);
+    return filled;
 }
 
 std::vector<Fill> PaperWallet::settle_pending() {
@@ -32,28 +35,25 @@ std::vector<Fill> PaperWallet::settle_pending() {
     const double equity = desk_.equity();
     std::vector<Settled> queue;
     for (const auto& [symbol, order] : desk_.account.pending) {
-        if (desk_.is_aside(order.id())) continue;
-        const double position = desk_.account.position(symbol);
+        if (desk_.is_users(order.id())) continue;
+        const double held = desk_.held(symbol, order.id(), order.holdings());
         const std::optional<double> close = price(symbol);
-        const double target = close ? desk_.target_of(order, symbol, *close, equity) : position;
-        const double beside = desk_.beside(symbol, order.id(), order.holdings());
-        queue.push_back({{target > position, order.id()}, {symbol, target - beside}});
+        const double target = close ? desk_.target_of(order, held, *close, equity) : held;
+        queue.push_back({{held, target, order.id()}, {symbol, desk_.own(symbol) - held + target}});
     }
     std::ranges::stable_sort(queue, {}, &Settled::turn);
 
     std::vector<Fill> filled;
-    for (const Settled& order : queue) {
-        std::ranges::copy(settle_position(order.target.symbol, order.target.units), std::back_inserter(filled));
-    }
+    for (const auto& [turn, target] : queue) settle(target.symbol, turn.id, target.units, filled);
     return filled;
 }
 
 std::vector<Fill> PaperWallet::flatten() {
     std::vector<Fill> filled;
     for (const Symbol& symbol : desk_.account.closing_order(desk_.own_positions())) {
-        std::ranges::copy(settle_position(symbol, 0.0), std::back_inserter(filled));
+        settle(symbol, desk_.account.next_id.take(), 0.0, filled);
     }
-    desk_.drop_all_orders();
+    desk_.account.drop_orders(desk_.is_own());
     return filled;
 }
 

@@ -51,7 +51,8 @@ std::optional<double> price_at_level(double level, Reached reached, const Candle
 }
 
 std::optional<Protective::Fired> Protective::fired(const Candle& bar, const Guarded& guarded) const {
-    const auto fire = [&](const std::optional<Leg>& leg, OrderKind kind, double position, auto sets_off) {
+    const auto fire = [&](const std::optional<ProtectiveOrder>& leg, OrderKind kind, double position,
+                          auto sets_off) {
         if (!leg || is_flat(position)) return std::optional<Fired>();
         const auto price = price_at_level(leg->trigger, sets_off(position > 0.0), bar);
         return price ? std::optional(Fired{*leg, kind, *price, position}) : std::nullopt;
@@ -63,7 +64,7 @@ std::optional<Protective::Fired> Protective::fired(const Candle& bar, const Guar
 
 void Protective::keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before) {
     const Candle last{close_before, close_before, close_before, close_before, 0.0};
-    const auto is_over = [&](const Leg& leg, double was, double is, auto sets_off) {
+    const auto is_over = [&](const ProtectiveOrder& leg, double was, double is, auto sets_off) {
         if (is_flat(was)) return false;
         if (is_flat(is)) return true;
         const bool has_turned = was * is < 0.0;

@@ -1,7 +1,7 @@
 // The orders that wait in a paper wallet for a bar to fill them.
 //
-// An order of a run on an account that held something before says how many units of its symbol are the user's:
-// its target, its size and its trigger are about what is held beside them.
+// An order that a run has left working, on an account that held something before, says how many units of its
+// symbol it leaves alone: its target, its size and its trigger are about what is held beside them.
 #pragma once
 
 #include <algorithm>
@@ -67,7 +67,7 @@ enum class Reached { falling, rising };
 // opened beyond it. Nothing for a bar that does not get there.
 std::optional<double> price_at_level(double level, Reached reached, const Candle& bar);
 
-struct Leg {
+struct ProtectiveOrder {
     double trigger;
     Size size;
     OrderId id;
@@ -75,39 +75,40 @@ struct Leg {
 
     static constexpr const char* name = "struct Leg";
     static constexpr auto fields() {
-        return std::tuple{state("trigger", &Leg::trigger), state("size", &Leg::size), state("id", &Leg::id),
-                          added("holdings", &Leg::holdings)};
+        return std::tuple{state("trigger", &ProtectiveOrder::trigger), state("size", &ProtectiveOrder::size),
+                          state("id", &ProtectiveOrder::id), added("holdings", &ProtectiveOrder::holdings)};
     }
 };
 
-// What guards a position: always at least one leg.
+// What guards a position: always at least one order.
 struct Protective {
-    std::optional<Leg> stop, take_profit;
+    std::optional<ProtectiveOrder> stop, take_profit;
 
     bool is_empty() const { return !stop && !take_profit; }
 
-    // The signed units that each leg guards.
+    // The signed units that each guards.
     struct Guarded {
         double by_stop = 0.0, by_take_profit = 0.0;
     };
 
     struct Fired {
-        Leg leg;
+        ProtectiveOrder order;
         OrderKind kind;
         double price;
-        double position;  // what the leg guards
+        double position;  // what it guards
     };
-    // The stop wins where a bar reaches both legs.
+    // The stop wins where a bar reaches both.
     std::optional<Fired> fired(const Candle& bar, const Guarded& guarded) const;
 
-    // Drops the legs that the question does not hold for.
-    void keep(auto holds) {
-        if (stop && !holds(*stop)) stop.reset();
-        if (take_profit && !holds(*take_profit)) take_profit.reset();
+    // Drops those whose ids the question holds for, and tells whether none is left.
+    bool drop(auto is_to_go) {
+        if (stop && is_to_go(stop->id)) stop.reset();
+        if (take_profit && is_to_go(take_profit->id)) take_profit.reset();
+        return is_empty();
     }
 
-    // An order has filled. A leg goes with what it guarded. Where the order has turned that round, what was
-    // submitted before it guarded the old side, and so did a leg that the new side would already have set off
+    // An order has filled. What guarded a position goes with it. Where the order has turned that round, what was
+    // submitted before it guarded the old side, and so did a level that the new side would already have reached
     // before the bar. What is left was meant for the new side.
     void keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before);
 

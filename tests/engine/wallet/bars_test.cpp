@@ -56,9 +56,9 @@ TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
         {"a top-up without cash leaves the holding", 5, 0, 0, Side::buy, twice, 5, no_funds},
         {"a top-up smaller than its commission too", 5, 2, 5, Side::buy, twice, 5, no_funds},
         {"an all-in order turns a short round", -5, 1000, 0.001, Side::buy, all, 4.99001},
-        {"a short that it could not buy back stays whole", -5, 300, 0, Side::buy, cash, -5, no_funds},
+        {"a short is bought back whatever it costs", -5, 300, 0, Side::buy, cash, 0},
         {"a share of no cash is none", 0, 0, 0, Side::buy, cash, 0},
-        {"a short is bought back as far as the cash goes", -5, 100, 0, Side::sell, cash, -4},
+        {"also where a part of it stays", -5, 100, 0, Side::sell, cash, -1},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
@@ -74,7 +74,7 @@ TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
         wallet.update(btc, flat(100));
         EXPECT_NEAR(wallet.position(btc).units, row.position, 1e-4);
         EXPECT_EQ(refusals(wallet), row.refusals);
-        EXPECT_TRUE(wallet.funds() > -1e-5 || row.settings.exposure_ceiling() > 1.0);
+        EXPECT_TRUE(wallet.funds() > -1e-5 || row.held < 0 || row.settings.exposure_ceiling() > 1.0);
     }
 }
 
@@ -234,27 +234,20 @@ TEST(Limits, WaitForTheirPriceHoweverSmallItIs) {
     EXPECT_EQ(told(wallet.update(btc, flat(3e-9))), "buy 1000000000 BTC at 0, limit 0");
 }
 
-// Nobody knows what the account is worth while a price is missing. What it can be sure of has to do.
+// What is held counts at the last price that is known, so the account always knows what it can carry.
 TEST(ExposureLimit, HoldsWhileTheDataHasGaps) {
     constexpr const char* too_much = "this fill would exceed the account's gross exposure limit";
     PaperWallet wallet = wallet_with(1000, {.leverage = 2});
     hold(wallet, btc, 1, 100);
     hold(wallet, eth, 2, 50);
     wallet.update(eth, flat(nan));
-    EXPECT_EQ(answer(wallet.set_position({btc, 19})), too_much);
-    EXPECT_EQ(answer(wallet.set_position({btc, 17})), "3");
+    EXPECT_EQ(wallet.equity(), 1000);
+    EXPECT_EQ(answer(wallet.set_position({btc, 20})), too_much);
+    EXPECT_EQ(answer(wallet.set_position({btc, 19})), "3");
     wallet.set_limit(btc, Side::buy, Size::units(1000), 100);
-    EXPECT_EQ(told(wallet.update(btc, flat(100))), "buy 16 BTC at 100, market 3");
+    EXPECT_EQ(told(advance(wallet, {{btc, flat(100)}, {eth, flat(nan)}})), "buy 18 BTC at 100, market 3");
     EXPECT_EQ(refusals(wallet), fill("BTC 2 market: {}; BTC 4 limit: {}", too_much, too_much));
-
-    for (const Size size : {Size::units(2), Size::funds_fraction(0.5)}) {
-        PaperWallet shorting(1000);
-        hold(shorting, btc, 1, 100);
-        hold(shorting, eth, -2, 50);
-        shorting.set(btc, Side::buy, size);
-        EXPECT_EQ(told(advance(shorting, {{btc, flat(100)}, {eth, flat(nan)}})), "");
-        EXPECT_EQ(refusals(shorting), fill("BTC 2 market: {}", too_much));
-    }
+    EXPECT_EQ(told(wallet.flatten()), "sell 2 ETH at 50, market 5; sell 19 BTC at 100, market 6");
 }
 
 Atom funding(double rate, std::int64_t time) {

@@ -20,12 +20,15 @@ TEST(Holdings, CountInNothingThatARunAsksFor) {
 
     // What still works after the run leaves the holdings alone as well, even in a wallet that was saved since.
     wallet.set(btc, Side::sell, Size::units(1));
-    const Json saved = wallet.snapshot_state();
-    EXPECT_EQ(saved["pending"].write(), R"({"BTC":{"Sized":["Sell",{"Units":1.0},3,4.0]}})");
-    PaperWallet later(0);
-    ASSERT_TRUE(later.restore_state(saved));
-    EXPECT_EQ(told(later.update(btc, flat(80))), "sell 1 BTC at 80, market 3");
-    EXPECT_EQ(later.position(btc).units, 3);
+    for (const bool has_ended : {false, true}) {
+        if (has_ended) wallet.end_run();
+        PaperWallet later(0);
+        ASSERT_TRUE(later.restore_state(*parse_json(wallet.snapshot_state().write())));
+        EXPECT_EQ(told(later.update(btc, flat(80))), "sell 1 BTC at 80, market 3");
+        EXPECT_EQ(later.position(btc).units, has_ended ? 3 : -1);
+        later.end_run();
+        EXPECT_EQ(later.position(btc).units, 3);
+    }
 }
 
 TEST(Holdings, AreStillTradedByTheirOwnersOrders) {
@@ -52,6 +55,44 @@ TEST(Holdings, AreStillTradedByTheirOwnersOrders) {
     EXPECT_EQ(wallet.snapshot_state()["protective"].object()->size(), 1u);
 }
 
+TEST(Holdings, OnTheShortSideBringARunNoMoney) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, -4, 100);
+    wallet.begin_run({});
+    EXPECT_EQ(wallet.equity(), 1000);
+    wallet.update(btc, flat(150));
+    EXPECT_EQ(wallet.equity(), 1000);
+}
+
+// A run that goes on owns what its strategy holds, or else what its account was saved with.
+TEST(Holdings, OfARunThatGoesOnStayItsOwn) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 4, 100);
+    wallet.begin_run(std::vector<Units>{{btc, 1}});
+    EXPECT_EQ(wallet.position(btc).units, 1);
+    EXPECT_EQ(wallet.equity(), 700);
+    wallet.settle_position(eth, 0);
+    PaperWallet later(0);
+    ASSERT_TRUE(later.restore_state(*parse_json(wallet.snapshot_state().write())));
+    later.begin_run({});
+    EXPECT_EQ(told(later.flatten()), "sell 1 BTC at 100, market 2");
+    EXPECT_EQ(later.equity(), 700);
+}
+
+// A sum of fills of a coin that costs next to nothing is off by more than another coin's smallest position.
+TEST(Holdings, OfACheapCoinLeaveNoRemainder) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 0.1, 1e-7);
+    wallet.begin_run({});
+    for (const double target : {1.1e9, 0.3e9, 2.7e9, 0.0}) {
+        wallet.settle_position(btc, target);
+        EXPECT_EQ(wallet.position(btc).units, target);
+    }
+    EXPECT_TRUE(wallet.positions().empty());
+    wallet.end_run();
+    EXPECT_EQ(wallet.position(btc).units, 0.1);
+}
+
 TEST(Holdings, HaveNoPartInAnOrderThatIsSizedAfterTheRun) {
     PaperWallet wallet(1000);
     hold(wallet, btc, 4, 100);
@@ -67,8 +108,8 @@ TEST(Holdings, CostTheirOwnerWhatIsChargedForThem) {
     hold(wallet, btc, 4, 100);
     wallet.begin_run({});
     wallet.update(btc, flat(100));
-    EXPECT_EQ(wallet.funds(), 600 - 20);
     EXPECT_EQ(wallet.equity(), 600);
+    EXPECT_EQ(wallet.snapshot_state()["funds"], Json(600.0 - 20));
     for (const double target : {1.0, -4.0}) {
         wallet.settle_position(btc, target);
         const double before = wallet.equity();

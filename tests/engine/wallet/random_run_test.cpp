@@ -181,7 +181,7 @@ TEST(RunsBesideHoldings, TradeAsOnTheirOwn) {
             wallet->settle_position(symbol, wallet == &beside ? units : 0.0);
         }
     }
-    beside.adjust_funds(alone.funds() - beside.funds());
+    beside.adjust_funds(alone.funds() + 500 - beside.funds());  // what the short has brought in is owed
     beside.begin_run({});
 
     std::size_t fills = 0;

@@ -30,11 +30,10 @@ TEST(SettlePending, SellsFirstAndSizesBeforeTheFirstFill) {
     wallet.set_limit(eth, Side::sell, Size::units(1), 150);
     wallet.set(btc, Side::buy, Size::value_fraction(0.5));
     wallet.set(eth, Side::buy, Size::value_fraction(0.5));
-    EXPECT_EQ(told(wallet.settle_pending()), "sell 5 ETH at 100, market 5; buy 10 BTC at 50, market 6");
+    EXPECT_EQ(told(wallet.settle_pending()), "sell 5 ETH at 100, market 4; buy 10 BTC at 50, market 3");
     EXPECT_EQ(told(wallet.settle_pending()), "");
-    EXPECT_EQ(next_id(wallet), 7);
-    EXPECT_TRUE(wallet.snapshot_state()["limits"].object()->empty())
-        << "settling a symbol drops all its orders";
+    EXPECT_EQ(next_id(wallet), 5);
+    EXPECT_TRUE(wallet.snapshot_state()["limits"].object()->empty()) << "settling a symbol drops its entries";
 }
 
 TEST(Flatten, SellsLongsBeforeItBuysShortsBack) {
@@ -51,13 +50,20 @@ TEST(Flatten, SellsLongsBeforeItBuysShortsBack) {
     EXPECT_EQ(next_id(wallet), 7);
 }
 
-TEST(Flatten, SaysWhatItCouldNotBuyBack) {
+TEST(Flatten, BuysAShortBackWhateverItCosts) {
     PaperWallet wallet(1000);
     hold(wallet, eth, -5, 50);
     wallet.adjust_funds(-1200);
-    EXPECT_EQ(told(wallet.flatten()), "");
-    EXPECT_EQ(refusals(wallet), fill("ETH 2 market: {}", no_funds));
-    EXPECT_EQ(wallet.position(eth).units, -5);
+    EXPECT_EQ(told(wallet.flatten()), "buy 5 ETH at 50, market 1");
+    EXPECT_EQ(wallet.funds(), -200);
+}
+
+TEST(SettlePosition, LeavesWhatItKeepsGuarded) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    wallet.set_stop(btc, 90, Size::position_fraction(1));
+    EXPECT_EQ(told(wallet.settle_position(btc, 2)), "sell 3 BTC at 100, market 2");
+    EXPECT_EQ(told(wallet.update(btc, flat(80))), "sell 2 BTC at 80, stop 1");
 }
 
 }  // namespace

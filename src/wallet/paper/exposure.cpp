@@ -1,0 +1,23 @@
+#include "wallet/paper/exposure.h"
+
+namespace torvex {
+
+OtherPositions Exposure::beside(const Symbol& symbol) {
+    if (!all_) {
+        all_.emplace();
+        for (const auto& [held, units] : account_.positions) {
+            const double value = units * account_.price(held, mark_);
+            all_->value += value;
+            all_->gross += std::fabs(value);
+        }
+    }
+    const double own = value_of(symbol);
+    return {all_->value - own, all_->gross - std::fabs(own)};
+}
+
+void Exposure::moved(const Symbol& symbol, const OtherPositions& rest) {
+    const double own = value_of(symbol);
+    if (all_) all_ = {rest.value + own, rest.gross + std::fabs(own)};
+}
+
+}  // namespace torvex
