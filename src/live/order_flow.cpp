@@ -170,6 +170,24 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.run->others_cash -= spent;
+    if (order.is_leg()) spend_guards(order, traded.units);
+}
+
+// A wish that was granted is none any more, or the next order for it would sell as much again.
+void OrderFlow::spend_guards(const LiveOrder& order, double units) {
+    const bool is_users = state.run && !order.is_of_run;
+    Guards* guards = (is_users ? state.users_guards : state.guards).find(order.symbol);
+    if (!guards) return;
+    const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
+    for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
+        const bool is_meant = *guard && ((*guard)->id == order.id || order.take_profit);
+        if (!is_meant) continue;
+        if (is_granted) {
+            guard->reset();
+        } else if ((*guard)->size.kind == Size::Kind::units) {
+            (*guard)->size.number = std::fmax(std::fabs((*guard)->size.number) - units, 0.0);
+        }
+    }
 }
 
 // --- reading ----------------------------------------------------------------------------------------------

@@ -55,6 +55,7 @@ private:
     bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
     Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for);
     void learn(LiveOrder& order, const OrderState& now);
+    void spend_guards(const LiveOrder& order, double units);
     Answer<void> recover();
     Answer<std::vector<VenueFill>> fetch_unseen_fills();
     bool take_fills(std::vector<VenueFill> fills);

@@ -37,7 +37,9 @@ public:
                 ++killed_;
                 start(saved_);
             }
-            if (day % 3 == 0) ASSERT_NO_FATAL_FAILURE(check());
+            if (day % 3 == 0) {
+                ASSERT_NO_FATAL_FAILURE(check());
+            }
         }
     }
     std::size_t killed() const { return killed_; }
@@ -47,7 +49,9 @@ private:
     void start(const std::optional<Saved>& from) {
         const double kills = std::exchange(market_.network.kills, 0);
         wallet_.emplace(market_.open());
-        if (from) ASSERT_TRUE(wallet_->restore_state(from->account));
+        if (from) {
+            ASSERT_TRUE(wallet_->restore_state(from->account));
+        }
         belief_ = from ? from->belief : Belief();
         std::vector<Units> owned;
         for (const auto& [symbol, units] : belief_) owned.push_back({symbol, units});
@@ -119,7 +123,8 @@ private:
             if (order.is_open) resting.insert(order.client_id);
             ASSERT_TRUE(ids.insert(order.client_id).second) << "an id was used twice";
         }
-        for (const Json& order : *wallet_->snapshot_state()["orders"].list()) {
+        const Json state = wallet_->snapshot_state();
+        for (const Json& order : *state["orders"].list()) {
             if (!*order["is_over"].boolean()) tracked.insert(*order["client_id"].text());
         }
         ASSERT_EQ(tracked, resting);
