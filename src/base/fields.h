@@ -103,13 +103,6 @@ template <Described T>
 Json save(const T& value);
 template <class T, std::size_t count>
 Json save(const std::array<T, count>& items);
-template <class Map>
-requires(!JsonScalar<Map>) && requires { typename Map::mapped_type; }
-Json save(const Map& items) {
-    Json::Object object;
-    for (const auto& [key, item] : items) object.emplace(key, save(item));
-    return object;
-}
 template <class T>
 Json save(const std::optional<T>& value) {
     return value ? save(*value) : Json();

@@ -3,9 +3,13 @@
 #pragma once
 
 #include "base/records.h"
+#include "snapshot/saved_symbol.h"
 #include "wallet/order.h"
 
 namespace torvex {
+
+inline Json save(OrderKind kind) { return text(kind); }
+Status load(const Json& saved, OrderKind& kind, Reading = Reading::state);
 
 // What an order has traded so far.
 struct Traded {

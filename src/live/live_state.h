@@ -41,10 +41,23 @@ struct LiveRun {
     }
 };
 
+// Ids, each with a time in milliseconds since 1970.
+struct Times {
+    std::map<std::string, std::int64_t> by_id{};
+
+    Json save() const { return Json::Object(by_id.begin(), by_id.end()); }
+    Status load(const Json& saved) { return torvex::load(saved, by_id); }
+
+    bool contains(const std::string& id) const { return by_id.contains(id); }
+    void forget_before(std::int64_t time, auto is_needed) {
+        std::erase_if(by_id, [&](const auto& entry) { return entry.second < time && !is_needed(entry.first); });
+    }
+};
+
 // Which of the account's executions have been seen: all before a time, and those of the ids.
 struct SeenFills {
-    std::optional<std::int64_t> since{};  // in milliseconds since 1970; none before the first look
-    std::map<std::string, std::int64_t> ids{};
+    std::optional<std::int64_t> since{};  // none before the first look
+    Times ids{};
 
     static constexpr const char* name = "struct SeenFills";
     static constexpr auto fields() {
@@ -63,7 +76,7 @@ struct LiveState {
     SymbolTable<double> marks{};         // the last prices that were fed
     std::optional<LiveRun> run{};        // that is on
     SeenFills seen{};
-    std::map<std::string, std::int64_t> own_ids{};  // the venue's ids of our orders, and when they were last needed
+    Times own_ids{};  // the venue's ids of our orders, and when they were last needed
 
     static constexpr const char* name = "struct LiveState";
     static constexpr auto fields() {

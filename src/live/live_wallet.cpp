@@ -6,7 +6,7 @@
 namespace torvex {
 
 LiveWallet::LiveWallet(std::unique_ptr<VenueBackend> venue)
-    : traits_(venue->traits()), flow_(std::make_unique<OrderFlow>(std::move(venue))) {}
+    : traits_(venue->traits()), flow_(std::make_shared<OrderFlow>(std::move(venue))) {}
 
 // --- the account ------------------------------------------------------------------------------------------
 

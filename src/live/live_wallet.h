@@ -102,7 +102,7 @@ private:
     bool withdraw_all(const Symbol& symbol, const std::function<bool(const LiveOrder&)>& is_to_go);
 
     VenueTraits traits_;
-    std::unique_ptr<OrderFlow> flow_;
+    std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
     bool is_read_ = false;  // whether the last reading succeeded
 };
 

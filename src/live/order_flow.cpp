@@ -82,7 +82,7 @@ Answer<void> OrderFlow::place(LiveOrder order) {
         LiveOrder& known = *find(id);
         known.is_known = true;
         known.venue_id = *placed;
-        state.own_ids[*placed] = venue_->now();
+        state.own_ids.by_id[*placed] = venue_->now();
     }
     const bool may_have_arrived = placed || placed.error().sense == Sense::unclear;
     if (may_have_arrived) await([&](const LiveOrder& sent) { return sent.client_id == id && is_unsettled(sent); });
@@ -156,8 +156,8 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     order.is_known = true;
     order.is_missing = false;
     order.venue_id = now.venue_id;
-    state.own_ids[now.venue_id] = venue_->now();
-    for (const std::string& part : now.parts) state.own_ids[part] = venue_->now();
+    state.own_ids.by_id[now.venue_id] = venue_->now();
+    for (const std::string& part : now.parts) state.own_ids.by_id[part] = venue_->now();
     if (now.traded.units < order.traded.units) return;  // an answer from before the last one
 
     const Traded traded = now.traded - order.traded;
@@ -243,15 +243,14 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
     std::int64_t since = seen.since.value_or(venue_->now() - kFirstLook);
     std::ranges::stable_sort(fills, {}, &VenueFill::time);
     for (VenueFill& fill : fills) {
-        if (!seen.ids.emplace(fill.fill_id, fill.time).second) continue;
+        if (!seen.ids.by_id.emplace(fill.fill_id, fill.time).second) continue;
         since = std::max(since, fill.time - kOverlap);
         if (!is_first_look && !state.own_ids.contains(fill.order_id)) others_fills_.push_back(std::move(fill));
     }
     seen.since = since;
-    std::erase_if(seen.ids, [&](const auto& fill) { return fill.second < since; });
-    std::erase_if(state.own_ids, [&](const auto& own) {
-        const auto& [id, last_needed] = own;
-        return last_needed < since - kOverlap && std::ranges::find(state.orders, id, &LiveOrder::venue_id) == state.orders.end();
+    seen.ids.forget_before(since, [](const std::string&) { return false; });
+    state.own_ids.forget_before(since - kOverlap, [&](const std::string& id) {
+        return std::ranges::find(state.orders, id, &LiveOrder::venue_id) != state.orders.end();
     });
     return others_fills_.size() > before;
 }
@@ -305,7 +304,7 @@ Answer<void> OrderFlow::recover() {
         order.is_known = true;
         order.is_of_run = state.run.has_value();
         state.last_stamp = std::max(state.last_stamp, stamp_of(order.client_id));
-        state.own_ids[order.venue_id] = venue_->now();
+        state.own_ids.by_id[order.venue_id] = venue_->now();
         state.orders.push_back(order);
         if (!order.is_leg()) continue;
         // The last stop that was placed is the one that is meant.

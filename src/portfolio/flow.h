@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/records.h"
+#include "snapshot/saved_symbol.h"
 #include "wallet/order.h"
 
 namespace torvex {

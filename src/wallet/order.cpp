@@ -6,7 +6,6 @@ namespace torvex {
 namespace {
 
 constexpr std::string_view kSides[] = {"Buy", "Sell"};
-constexpr std::string_view kKinds[] = {"market", "stop", "take_profit", "limit", "liquidation"};
 constexpr std::string_view kSizes[] = {"Units", "FundsFraction", "ValueFraction", "PositionFraction"};
 
 template <class Enum>
@@ -14,21 +13,12 @@ std::string_view name_of(Enum value, std::span<const std::string_view> names) {
     return names[static_cast<std::size_t>(value)];
 }
 
-// Reads a bare name.
-template <class Enum>
-Status load_name(const Json& saved, Enum& value, std::span<const std::string_view> names) {
-    const Result<Variant> variant = load_variant(saved, names);
-    if (!variant) return std::unexpected(variant.error());
-    if (variant->content && !variant->content->is_null()) {
-        return refuse(invalid_type(*variant->content, "unit variant"));
-    }
-    value = static_cast<Enum>(variant->index);
-    return {};
-}
-
 }  // namespace
 
-std::string_view text(OrderKind kind) { return name_of(kind, kKinds); }
+std::string_view text(OrderKind kind) {
+    static constexpr std::string_view names[] = {"market", "stop", "take_profit", "limit", "liquidation"};
+    return name_of(kind, names);
+}
 
 std::string_view text(WalletError error) {
     static constexpr std::string_view messages[] = {
@@ -45,16 +35,16 @@ std::string_view text(WalletError error) {
 }
 
 Json save(Side side) { return name_of(side, kSides); }
-Json save(OrderKind kind) { return text(kind); }
 
-Status load(const Json& saved, Symbol& symbol, Reading) {
-    std::string name;
-    Status status = load(saved, name);
-    if (status) symbol = Symbol(name);
-    return status;
+Status load(const Json& saved, Side& side, Reading) {
+    const Result<Variant> variant = load_variant(saved, kSides);
+    if (!variant) return std::unexpected(variant.error());
+    if (variant->content && !variant->content->is_null()) {
+        return refuse(invalid_type(*variant->content, "unit variant"));
+    }
+    side = static_cast<Side>(variant->index);
+    return {};
 }
-Status load(const Json& saved, Side& side, Reading) { return load_name(saved, side, kSides); }
-Status load(const Json& saved, OrderKind& kind, Reading) { return load_name(saved, kind, kKinds); }
 
 Json save(const Size& size) { return Json::Object{{std::string(name_of(size.kind, kSizes)), size.number}}; }
 

@@ -90,14 +90,10 @@ struct Units {
 std::string_view text(OrderKind kind);
 std::string_view text(WalletError error);
 
-// The saved forms: "BTC", "Buy", "take_profit", {"ValueFraction": 0.5}.
-inline Json save(const Symbol& symbol) { return symbol.str(); }
+// The saved forms: "Buy", {"ValueFraction": 0.5}.
 Json save(Side side);
-Json save(OrderKind kind);
 Json save(const Size& size);
-Status load(const Json& saved, Symbol& symbol, Reading = Reading::state);
 Status load(const Json& saved, Side& side, Reading = Reading::state);
-Status load(const Json& saved, OrderKind& kind, Reading = Reading::state);
 Status load(const Json& saved, Size& size, Reading = Reading::state);
 
 }  // namespace torvex

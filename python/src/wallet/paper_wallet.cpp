@@ -133,10 +133,6 @@ const ClassRow& class_row<PaperWallet>() {
                 "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free."),
             method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
                 "The same for several symbols: all of them, or none where something is wrong."),
-            method<"snapshot_state", "", snapshot_state>(
-                "The account as JSON text, with the ids of its working orders and without its settings, costs and blotter."),
-            method<"restore_state", "state", restore_state>(
-                "Continue from the text of `snapshot_state`. A refused text changes nothing."),
         }),
         .properties = wallet_properties<PaperWallet>({
             property<&PaperWallet::deployment>("deployment", "The constructor's `leverage`."),
