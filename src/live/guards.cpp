@@ -120,6 +120,7 @@ std::vector<LiveOrder> LiveWallet::wanted_orders(const Symbol& symbol, const Ins
                              target = order_for(guards->take_profit, OrderKind::take_profit);
     if (stop && target && traits_.links_legs && is_near(stop->units, target->units)) {
         stop->take_profit = target->price;
+        stop->take_profit_id = target->id;
         target.reset();
     }
     // Both can't hold the same coins: the stop rests, and the profit is taken when it is there.

@@ -36,7 +36,7 @@ struct LiveOrder {
     bool reduces = false;  // whether it may only take off the position
     bool is_of_run = false;
 
-    OrderId id{};
+    OrderId id{}, take_profit_id{};
     std::string client_id{};  // our name for it, by which it is found whatever became of the answer
     std::string venue_id{};   // the venue's, once known
     std::int64_t expiry = 0;  // when it can no longer arrive, in milliseconds since 1970
@@ -60,6 +60,7 @@ struct LiveOrder {
                           state("take_profit", &LiveOrder::take_profit),
                                   state("reduces", &LiveOrder::reduces),
                           state("is_of_run", &LiveOrder::is_of_run), state("id", &LiveOrder::id),
+                          state("take_profit_id", &LiveOrder::take_profit_id),
                           state("client_id", &LiveOrder::client_id), state("venue_id", &LiveOrder::venue_id),
                           state("expiry", &LiveOrder::expiry),       state("is_known", &LiveOrder::is_known),
                           state("is_over", &LiveOrder::is_over),     state("traded", &LiveOrder::traded),

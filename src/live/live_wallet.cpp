@@ -161,7 +161,7 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
                     part.units,
                     price,
                     takes_profit ? OrderKind::take_profit : order.kind,
-                    order.id,
+                    takes_profit ? order.take_profit_id : order.id,
                     part.fee,
                     order.rests() ? part.units : std::fmax(order.asked, part.units)};
     if (state().run) state().run->own.apply(fill);

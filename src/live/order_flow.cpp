@@ -300,6 +300,7 @@ Answer<void> OrderFlow::recover() {
     std::ranges::sort(*found, {}, &LiveOrder::client_id);
     for (LiveOrder& order : *found) {
         order.id = state.next_id.take();
+        if (order.take_profit) order.take_profit_id = state.next_id.take();
         order.asked = order.units;
         order.is_known = true;
         order.is_of_run = state.run.has_value();
@@ -311,7 +312,7 @@ Answer<void> OrderFlow::recover() {
         const Guard guard{order.price, Size::units(order.units), order.id};
         Guards& guards = state.guards[order.symbol];
         guards.of(order.kind) = guard;
-        if (order.take_profit) guards.take_profit = Guard{*order.take_profit, guard.size, order.id};
+        if (order.take_profit) guards.take_profit = Guard{*order.take_profit, guard.size, order.take_profit_id};
     }
     recovery_.reset();
     return {};

@@ -59,5 +59,66 @@ TEST(Transfers, EndWhereAServerFallsSilent) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, seconds(5));
 }
 
+// Answers some requests, all on one connection as long as the client keeps it, and then closes it in the middle of the
+// next one.
+class ForgetfulServer {
+public:
+    ForgetfulServer(std::string_view answer, int answers) : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        bind(listener_, reinterpret_cast<sockaddr*>(&address), size);
+        listen(listener_, 4);
+        getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
+        port = ntohs(address.sin_port);
+        speaker_ = std::thread([this, answer, answers] {
+            for (int left = answers, connection; (connection = accept(listener_, nullptr, nullptr)) >= 0;) {
+                char request[4096];
+                for (ssize_t size; (size = read(connection, request, sizeof request)) > 0;) {
+                    requests.emplace_back(request, static_cast<std::size_t>(size));
+                    if (left-- <= 0) break;
+                    (void)!write(connection, answer.data(), answer.size());
+                }
+                close(connection);
+            }
+        });
+    }
+    ~ForgetfulServer() { end(); }
+    void end() {
+        shutdown(listener_, SHUT_RDWR);
+        if (speaker_.joinable()) speaker_.join();
+        close(std::exchange(listener_, -1));
+    }
+    std::string address() const { return "http://127.0.0.1:" + std::to_string(port); }
+
+    int port;
+    std::vector<std::string> requests;
+
+private:
+    int listener_;
+    std::thread speaker_;
+};
+
+// A second one could buy twice.
+TEST(Transfers, SendSomeRequestsOnceWhateverBecomesOfThem) {
+    ForgetfulServer server("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nOK", 1);
+    const Client client;
+    EXPECT_EQ(Transfers(client).get({server.address()})->body, "OK");
+    const Request order{.address = server.address() + "/order", .body = "{\"size\": 1}", .is_sent_once = true};
+    EXPECT_FALSE(Transfers(client).get(order));
+    server.end();
+    ASSERT_EQ(server.requests.size(), 2);
+    EXPECT_TRUE(server.requests[1].starts_with("POST /order HTTP/1.1\r\n"));
+    EXPECT_TRUE(server.requests[1].ends_with("\r\n\r\n{\"size\": 1}"));
+}
+
+TEST(Transfers, SendNoBodyToAnotherAddress) {
+    ForgetfulServer server("HTTP/1.1 307 Elsewhere\r\nLocation: /there\r\nContent-Length: 0\r\n\r\n", 9);
+    EXPECT_EQ(Transfers(Client()).get({.address = server.address(), .body = "a secret"})->status, 307);
+    server.end();
+    EXPECT_EQ(server.requests.size(), 1);
+}
+
 }  // namespace
 }  // namespace torvex::http

@@ -16,6 +16,7 @@ struct Venue {
     std::function<std::unique_ptr<VenueBackend>(Outside)> connect;
 };
 const std::vector<Venue>& venues();
+inline void PrintTo(const Venue& venue, std::ostream* out) { *out << venue.name; }
 
 // A venue with prices, and the way to it.
 struct Market {
