@@ -139,6 +139,7 @@ Answer<void> LiveWallet::keep_guarded(const Symbol& symbol) {
     state().guards.erase_if(symbol, [](const Guards& guards) { return !guards.stop && !guards.take_profit; });
     if (!state().guards.find(symbol) && std::ranges::none_of(state().orders, is_resting_leg)) return {};
     if (!flow_->settle(symbol)) return {};  // the position isn't known: the next bar tries again
+    if (is_flat(own(symbol))) state().guards.erase(symbol);  // or they would guard the next position
     const Answer<InstrumentGrid> grid = venue().grid(symbol);
     if (!grid) return std::unexpected(grid.error());
 

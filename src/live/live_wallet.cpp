@@ -125,6 +125,7 @@ std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
 }
 
 std::vector<Fill> LiveWallet::poll_fills() {
+    flow_->settle_all();
     if (!is_read_ || !flow_->is_current()) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
     }

@@ -118,6 +118,8 @@ bool OrderFlow::settle(const Symbol& symbol) {
     return await([&](const LiveOrder& order) { return order.symbol == symbol && is_unsettled(order); });
 }
 
+bool OrderFlow::settle_all() { return await(is_unsettled); }
+
 bool OrderFlow::await(const std::function<bool(const LiveOrder&)>& is_awaited) {
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 100ms;; pause = std::min(2 * pause, 1000ms)) {

@@ -37,9 +37,10 @@ public:
     Answer<void> place(LiveOrder order);
     bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
 
-    // Waits a while until the symbol has no market order under way, and no order of which nobody knows whether it
-    // arrived.
+    // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows
+    // whether it arrived.
     bool settle(const Symbol& symbol);
+    bool settle_all();
 
     // --- other processes ---
     // New orders get a mark of their own.

@@ -70,7 +70,7 @@ Answer<Json> VenueBackend::ask(const std::function<http::Request()>& sign) {
     for (int attempt = 1;; ++attempt, pause *= 2) {
         Answer<Json> answer = send(sign());
         if (answer || answer.error().sense == Sense::refused || attempt == kAttempts) return answer;
-        wait(pause);
+        wait(answer.error().sense == Sense::too_often ? 4 * pause : pause);
     }
 }
 

@@ -21,7 +21,7 @@ struct VenueTraits {
     bool links_legs;  // whether one order can be both the stop and the take-profit
 };
 
-struct Holding {
+struct VenueHolding {
     double units = 0.0;
     std::optional<double> price{};  // the venue's own, where it tells one
 };
@@ -31,7 +31,7 @@ struct Holding {
 struct VenueAccount {
     double cash = 0.0;
     double funds = 0.0;  // the cash that is free
-    std::map<std::string, Holding, std::less<>> holdings{};  // by asset
+    std::map<std::string, VenueHolding, std::less<>> holdings{};  // by asset
     std::map<std::string, double, std::less<>> leverage{};   // by symbol, where the venue has any
 };
 

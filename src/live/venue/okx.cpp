@@ -179,7 +179,7 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
         if (!grid) return std::unexpected(grid.error());
         const auto price = parse_num(row["markPx"]);
         const double units = *contracts * grid->contract_value;
-        Holding& holding = account.holdings[name];
+        VenueHolding& holding = account.holdings[name];
         holding = {holding.units + units, price};
         account.cash -= units * price.value_or(0.0);
     }

@@ -37,12 +37,12 @@ const std::vector<Venue>& venues() {
     return venues;
 }
 
-Market::Market(const Venue& venue, std::uint64_t seed)
+Marketplace::Marketplace(const Venue& venue, std::uint64_t seed)
     : venue(venue), exchange(venue.is_spot, seed), network(exchange, venue.server) {
     for (const char* symbol : venue.symbols) exchange.prices[Symbol(symbol)] = 100;
 }
 
-std::vector<SymbolBar> Market::bars() const {
+std::vector<SymbolBar> Marketplace::bars() const {
     std::vector<SymbolBar> bars;
     for (const auto& [symbol, price] : exchange.prices) bars.push_back({symbol, {price, price, price, price, 1}});
     return bars;

@@ -19,8 +19,8 @@ const std::vector<Venue>& venues();
 inline void PrintTo(const Venue& venue, std::ostream* out) { *out << venue.name; }
 
 // A venue with prices, and the way to it.
-struct Market {
-    explicit Market(const Venue& venue, std::uint64_t seed = 1);
+struct Marketplace {
+    explicit Marketplace(const Venue& venue, std::uint64_t seed = 1);
 
     LiveWallet open() { return LiveWallet(venue.connect(network.outside())); }
     Symbol symbol(std::size_t number) const { return Symbol(venue.symbols[number]); }

@@ -7,7 +7,7 @@ namespace {
 
 class LiveWallets : public testing::TestWithParam<Venue> {
 protected:
-    Market market{GetParam()};
+    Marketplace market{GetParam()};
     Exchange& exchange = market.exchange;
     LiveWallet wallet = market.open();
     const Symbol coin = market.symbol(0);

@@ -56,7 +56,7 @@ private:
                 case 1:
                     delayed_.push_back({exchange_.now + static_cast<std::int64_t>(exchange_.below(longest_delay)),
                                         std::move(request)});
-                    may_die();
+                    if (kills > 0 && exchange_.chance(0.5)) throw Killed();
                     return http::network_error("timed out");
                 case 2: answer(request); return http::network_error("the answer was lost");
                 case 3: return http::Response{.status = 502, .body = "bad gateway"};

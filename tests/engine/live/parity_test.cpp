@@ -10,7 +10,7 @@ namespace {
 // Bars that open where the last one closed. The market passes through each stop on its way.
 class Walk final : public BarSource {
 public:
-    Walk(Market& market, std::vector<double> closes) : market_(market), closes_(std::move(closes)) {}
+    Walk(Marketplace& market, std::vector<double> closes) : market_(market), closes_(std::move(closes)) {}
 
     const Snapshot* next() override {
         if (place_ == closes_.size()) return nullptr;
@@ -31,7 +31,7 @@ public:
     std::size_t size() const override { return closes_.size(); }
 
 private:
-    Market& market_;
+    Marketplace& market_;
     std::vector<double> closes_;
     std::size_t place_ = 0;
     Snapshot bar_;
@@ -40,7 +40,7 @@ private:
 class Parity : public testing::TestWithParam<Venue> {};
 
 TEST_P(Parity, OfPaperAndLiveAccounts) {
-    Market market(GetParam());
+    Marketplace market(GetParam());
     market.exchange.parts = 0;
     market.exchange.fee_rate = 0;
     const Symbol symbol = market.symbol(0);

@@ -32,6 +32,7 @@ public:
             market_.network.faults = market_.exchange.chance(0.3) ? 0 : 0.15;
             market_.network.kills = market_.exchange.chance(0.7) ? 0 : 0.02;
             try {
+                if (market_.exchange.chance(0.3)) go_on();
                 trade();
             } catch (const Killed&) {
                 ++killed_;
@@ -52,11 +53,19 @@ private:
         if (from) {
             ASSERT_TRUE(wallet_->restore_state(from->account));
         }
+        (void)wallet_->refresh_account();  // at once: an order of the last process can still be under way
         belief_ = from ? from->belief : Belief();
         std::vector<Units> owned;
         for (const auto& [symbol, units] : belief_) owned.push_back({symbol, units});
         wallet_->begin_run(owned);
         market_.network.kills = kills;
+    }
+    // Goes on from the saved state in the same process, which may have ordered more since.
+    void go_on() {
+        wallet_->end_run();
+        ASSERT_TRUE(wallet_->restore_state(saved_.account));
+        belief_ = saved_.belief;
+        wallet_->begin_run({});
     }
     void save() { saved_ = {wallet_->snapshot_state(), belief_}; }
 
@@ -130,7 +139,7 @@ private:
         ASSERT_EQ(tracked, resting);
     }
 
-    Market market_;
+    Marketplace market_;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
     Saved saved_;
