@@ -57,7 +57,7 @@ Answer<Json> VenueBackend::send(http::Request request) {
             const Answer<Json> said = unwrap(status, *answer);
             if (!said && said.error().sense != Sense::refused) return said;
         }
-        const bool is_refusal = status >= 400 && status < 500;
+        const bool is_refusal = status >= 400 && status < 500 && status != 408;  // which is a time-out
         return http_error(status, response->body,
                           status == 429 ? Sense::too_often : is_refusal ? Sense::refused : Sense::unclear);
     }

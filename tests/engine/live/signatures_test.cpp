@@ -68,7 +68,7 @@ constexpr std::string_view kEncrypted =
 // By the library's own check.
 bool is_signed(std::string_view text, std::string_view signature) {
     void* library = dlopen("libcrypto.so.3", RTLD_NOW);
-    const auto find = [&]<class Function>(Function*, const char* name) {
+    const auto find = [&]<class Function>(std::type_identity<Function>, const char* name) {
         return reinterpret_cast<Function*>(dlsym(library, name));
     };
     const auto number = [](std::string_view bytes) {
@@ -78,18 +78,18 @@ bool is_signed(std::string_view text, std::string_view signature) {
     };
     const std::string both = number(signature.substr(0, 32)) + number(signature.substr(32)),
                       der = std::string{'\x30', static_cast<char>(both.size())} + both;
-    BIO* reader = find(BIO_new_mem_buf, "BIO_new_mem_buf")(kSec1.data(), static_cast<int>(kSec1.size()));
+    BIO* reader = find(std::type_identity<decltype(BIO_new_mem_buf)>(), "BIO_new_mem_buf")(kSec1.data(), static_cast<int>(kSec1.size()));
     EVP_PKEY* key =
-        find(PEM_read_bio_PrivateKey, "PEM_read_bio_PrivateKey")(reader, nullptr, nullptr, nullptr);
-    EVP_MD_CTX* context = find(EVP_MD_CTX_new, "EVP_MD_CTX_new")();
-    find(EVP_DigestVerifyInit, "EVP_DigestVerifyInit")(context, nullptr, find(EVP_sha256, "EVP_sha256")(), nullptr,
+        find(std::type_identity<decltype(PEM_read_bio_PrivateKey)>(), "PEM_read_bio_PrivateKey")(reader, nullptr, nullptr, nullptr);
+    EVP_MD_CTX* context = find(std::type_identity<decltype(EVP_MD_CTX_new)>(), "EVP_MD_CTX_new")();
+    find(std::type_identity<decltype(EVP_DigestVerifyInit)>(), "EVP_DigestVerifyInit")(context, nullptr, find(std::type_identity<decltype(EVP_sha256)>(), "EVP_sha256")(), nullptr,
                                                        key);
     const auto bytes = [](std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); };
-    const int answer = find(EVP_DigestVerify, "EVP_DigestVerify")(context, bytes(der), der.size(), bytes(text),
+    const int answer = find(std::type_identity<decltype(EVP_DigestVerify)>(), "EVP_DigestVerify")(context, bytes(der), der.size(), bytes(text),
                                                                   text.size());
-    find(EVP_MD_CTX_free, "EVP_MD_CTX_free")(context);
-    find(EVP_PKEY_free, "EVP_PKEY_free")(key);
-    find(BIO_free, "BIO_free")(reader);
+    find(std::type_identity<decltype(EVP_MD_CTX_free)>(), "EVP_MD_CTX_free")(context);
+    find(std::type_identity<decltype(EVP_PKEY_free)>(), "EVP_PKEY_free")(key);
+    find(std::type_identity<decltype(BIO_free)>(), "BIO_free")(reader);
     return answer == 1;
 }
 
@@ -121,8 +121,9 @@ std::string value_of(const http::Request& request, std::string_view header) {
 
 struct Post {
     http::Request last;
+    http::Response answer{.status = 200, .body = "{}"};
     Outside outside() {
-        return {[this](http::Request request) { return last = request, http::Response{.status = 200, .body = "{}"}; },
+        return {[this](http::Request request) { return last = request, answer; },
                 [] { return std::int64_t{1'616'492'376'594}; }, [](auto) {}, [] { return std::uint64_t{7}; }};
     }
 };
@@ -136,6 +137,17 @@ TEST(OkxRequests, AreSignedAsTheyAreSent) {
     EXPECT_EQ(value_of(post.last, "OK-ACCESS-SIGN"),
               base64(hmac_sha256("secret", "2021-03-23T09:39:36.594ZGET" + path)));
     EXPECT_EQ(value_of(post.last, "x-simulated-trading"), "1");
+}
+
+// Else a clock that is slow or fast would have orders dropped, or believed to be dropped.
+TEST(OkxRequests, GoByTheClockOfTheVenue) {
+    Post post;
+    OkxBackend okx({"key", "secret", "phrase"}, post.outside());
+    post.answer.headers = {{"Date", "Tue, 23 Mar 2021 10:00:00 GMT"}};
+    for (const char* time : {"2021-03-23T09:39:36.594Z", "2021-03-23T10:00:00.000Z"}) {
+        (void)okx.fetch_leverage(Symbol("A"));
+        EXPECT_EQ(value_of(post.last, "OK-ACCESS-TIMESTAMP"), time);
+    }
 }
 
 TEST(KrakenRequests, AreSignedAsTheyAreSent) {
