@@ -264,7 +264,7 @@ void OrderFlow::restore(LiveState saved) {
                               std::ranges::none_of(state.orders, [](const LiveOrder& order) {
                                   return is_open(order) && !order.is_known;
                               });
-    recovery_ = {saved.last_stamp, is_from_here ? 0 : venue_->now() + kValidity + kLate};
+    recovery_ = {saved.mark, saved.last_stamp, is_from_here ? 0 : venue_->now() + kValidity + kLate};
     // Orders of another mark rest on, whoever goes on from the saved state, and so do the wishes behind them.
     for (LiveOrder& order : state.orders) {
         const bool is_saved = std::ranges::find(saved.orders, order.client_id, &LiveOrder::client_id) !=
@@ -285,7 +285,10 @@ void OrderFlow::restore(LiveState saved) {
 
 LiveState OrderFlow::state_to_save() const {
     LiveState saved = state;
-    if (recovery_) saved.last_stamp = recovery_->since;  // nobody has looked for later orders yet
+    if (recovery_) {  // nobody has looked for later orders yet
+        saved.mark = recovery_->mark;
+        saved.last_stamp = recovery_->since;
+    }
     return saved;
 }
 
@@ -294,7 +297,7 @@ Answer<void> OrderFlow::recover() {
     if (const std::int64_t left = recovery_->not_before - venue_->now(); left > 0) {
         venue_->wait(std::chrono::milliseconds(left));
     }
-    Answer<std::vector<LiveOrder>> found = venue_->find_orders(state.mark, recovery_->since);
+    Answer<std::vector<LiveOrder>> found = venue_->find_orders(recovery_->mark, recovery_->since);
     if (!found) return std::unexpected(found.error());
     std::erase_if(*found, [&](const LiveOrder& order) {
         return stamp_of(order.client_id) <= recovery_->since || find(order.client_id);

@@ -71,7 +71,9 @@ private:
     std::int64_t read_at_ = 0;       // when the last reading was; 0 where another one is due
     std::vector<std::string> marks_;  // of this process
 
+    // What another process may have ordered.
     struct Recovery {
+        std::string mark;
         std::int64_t since;       // the stamp of the last order that is known
         std::int64_t not_before;  // when nothing of an ended process can arrive any more
     };

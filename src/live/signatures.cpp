@@ -1,7 +1,6 @@
 #include "live/signatures.h"
 
 #include <array>
-#include <dlfcn.h>
 #include <openssl/ec.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -9,25 +8,17 @@
 #include <openssl/pem.h>
 #include <openssl/sha.h>
 
+#include "base/library.h"
 #include "base/text.h"
 
 namespace torvex {
 namespace {
 
-// libcrypto, loaded by the first signature: importing the module does not wait for it.
-class Libcrypto {
-    struct Found {
-        void* address;
-        template <class Function>
-        operator Function*() const {
-            return reinterpret_cast<Function*>(address);
-        }
-    };
-    Found find(const char* name) const { return {library_ ? dlsym(library_, name) : nullptr}; }
-
-    void* const library_ = dlopen("libcrypto.so.3", RTLD_NOW | RTLD_LOCAL);
-
+// libcrypto, loaded by the first signature.
+class Libcrypto : Library {
 public:
+    Libcrypto() : Library("libcrypto.so.3") {}
+
     static const Libcrypto& get() {
         static const Libcrypto library;
         return library;

@@ -81,15 +81,6 @@ void set_costs_for_all(PaperWallet& wallet, Arguments& arguments) {
     if (!symbols.empty()) set_costs(wallet, symbols, arguments);
 }
 
-std::string snapshot_state(const PaperWallet& wallet) { return wallet.snapshot_state().write(); }
-void restore_state(PaperWallet& wallet, Arguments& arguments) {
-    const auto state = parse_json(arguments.take<std::string_view>());
-    if (!state) raise(PyExc_ValueError, fill("parsing wallet state: {}", state.error().text()));
-    const Status status = wallet.restore_state(*state);
-    if (!status) raise(PyExc_ValueError, fill("restoring wallet state: {}", status.error().text()));
-    wallet.end_run();  // that the state was saved in: nobody here goes on with it
-}
-
 void set_retention(PaperWallet& wallet, PyObject* entries) {
     wallet.set_retention(argument_as<std::optional<std::uint64_t>>(entries, "entries"));
 }

@@ -84,6 +84,7 @@ void restore_state(Wallet& wallet, Arguments& arguments) {
     if (!state) raise(PyExc_ValueError, fill("parsing wallet state: {}", state.error().text()));
     const Status status = wallet.restore_state(*state);
     if (!status) raise(PyExc_ValueError, fill("restoring wallet state: {}", status.error().text()));
+    wallet.end_run();  // that the state was saved in: nobody here goes on with it
 }
 
 double position(const Wallet& wallet, Arguments& arguments) {

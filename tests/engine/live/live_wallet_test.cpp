@@ -107,6 +107,23 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     EXPECT_EQ(sent(), 2);
 }
 
+// By hand nobody goes on with the run, but its orders are still there.
+TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
+    wallet.refresh_account();
+    wallet.begin_run({});
+    feed(100);
+    const Json before = wallet.snapshot_state();
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(before));
+    wallet.end_run();
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("buy 2 ")) << fills;
+    EXPECT_TRUE(wallet.cancel_protective(coin));
+    EXPECT_EQ(resting(), "");
+}
+
 TEST_P(LiveWallets, LeaveToTheUserWhatIsHis) {
     exchange.trade_as_user(coin, 3);
     feed(100);
