@@ -3,7 +3,7 @@
 #include <random>
 #include <thread>
 
-#include "metrics/returns.h"
+#include "metrics/ranking.h"
 #include "metrics/windows.h"
 #include "montecarlo/montecarlo.h"
 #include "ratio.h"
@@ -60,6 +60,18 @@ const Comparisons metrics([] {
             });
         });
 
+    RunFacts facts;
+    const Metric sharpe = "risk_adjusted.sharpe";
+    compare(
+        "ranking value: a Sharpe ratio against a document", 0.25, 40,
+        [&] {
+            runs.each(40, [&](std::size_t i) {
+                facts.turn_to(whole_run(runs.reports[i]), kYear);
+                keep(ranking_value(facts, sharpe));
+            });
+        },
+        [&] { runs.each(40, [&](std::size_t i) { keep(metrics_of(runs.reports[i], kYear)); }); });
+
     const RunReport long_run = random_run(100'000, 1);
     compare(
         "rolling window: 100,000 bars against 10,000", 1.5, 99'000,
@@ -77,7 +89,7 @@ const Comparisons metrics([] {
                                     .metrics = {}};
     compare_by_clock(
         "1,000 paths: against documents in a row", 0.5, 1000,
-        [&] { keep(run_montecarlo(runs.reports[0], kYear, paths, {}, never)); },
+        [&] { keep(run_montecarlo(runs.reports[0], {}, kYear, paths, {}, never)); },
         [&] { runs.each(1000, [&](std::size_t i) { keep(metrics_of(runs.reports[i], kYear)); }); });
 });
 

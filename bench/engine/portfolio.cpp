@@ -19,8 +19,8 @@ std::unique_ptr<Strategy> trend(std::size_t child) {
     const Source close = close_of(symbol);
     const Source average = over(make::sma(20 + 10 * child), close);
     SingleAssetRules rules;
-    rules.enter_long = over(make::gt({}), close, average);
-    rules.exit_long = over(make::lt({}), close, average);
+    rules.longs().enter = over(make::gt({}), close, average);
+    rules.longs().exit = over(make::lt({}), close, average);
     return std::make_unique<SingleAsset>(symbol, rules, Joint(Book(1000)));
 }
 

@@ -41,10 +41,10 @@ void crossover_by_hand(SingleAsset& rules, std::span<const Snapshot> bars) {
         }
         position.update(fed.bar);
         book.update(traded, fed.bar);
-        const bool up = rules.enter_long->update(*bar).value_or(false),
-                   down = rules.exit_long->update(*bar).value_or(false);
-        keep(rules.enter_short->update(*bar));
-        keep(rules.exit_short->update(*bar));
+        const bool up = rules.longs().enter->update(*bar).value_or(false),
+                   down = rules.longs().exit->update(*bar).value_or(false);
+        keep(rules.shorts().enter->update(*bar));
+        keep(rules.shorts().exit->update(*bar));
         if (up && !position.is_long()) account.set(traded, Side::buy, all);
         if (down && !position.is_short()) account.set(traded, Side::sell, all);
         equity.push_back(account.equity());

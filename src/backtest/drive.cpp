@@ -1,6 +1,7 @@
 #include "backtest/drive.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/long_series.h"
 
@@ -9,8 +10,10 @@ namespace {
 
 class Run {
 public:
-    Run(Strategy& strategy, Wallet& account, std::size_t bars) : strategy_(strategy), account_(account) {
+    Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
+        : strategy_(strategy), account_(account), bars_(bars), options_(options) {
         report_.initial_equity = account.equity();
+        report_.slippage_cost = -account.slippage_cost();
         report_.equity_curve = room_for<double>(bars);
     }
 
@@ -19,13 +22,37 @@ public:
         take_rejections();
         book(account_.poll_fills());
         strategy_.update(bar);
-        if (!report_.ruin_bar && strategy_.is_ready()) {
-            strategy_.trade(account_);
+        if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
+            const bool is_last = bar_number() + 1 == bars_;
+            options_.closeout.rebalances&& is_last ? rebalance() : strategy_.trade(account_);
             take_rejections();
         }
         const double equity = account_.equity();
-        if (!report_.ruin_bar && equity <= 0.0) ruin();
+        if (options_.trades && !report_.ruin_bar && equity <= 0.0) ruin();
         report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : equity);
+    }
+
+    // Between two bars, on an account that has prices already.
+    void rebalance_at_once() {
+        rebalance();
+        book(account_.settle_pending());
+        book(account_.poll_fills());
+        take_rejections();
+    }
+
+    void close_out() {
+        const Closeout& closeout = options_.closeout;
+        if (closeout.is_none() || report_.ruin_bar) return;
+        // The last bar is not over yet.
+        const bool has_bars = !report_.equity_curve.empty();
+        if (has_bars) report_.equity_curve.pop_back();
+        std::vector<Fill> fills = closeout.flattens ? account_.flatten() : std::vector<Fill>();
+        for (const auto& [symbol, units] : closeout.targets) {
+            std::ranges::copy(account_.settle_position(symbol, units), std::back_inserter(fills));
+        }
+        book(fills);
+        take_rejections();
+        if (has_bars) report_.equity_curve.push_back(account_.equity());
     }
 
     RunReport finish() {
@@ -41,6 +68,7 @@ public:
             }
         }
         report_.carry_coverage = account_.carry_coverage();
+        report_.slippage_cost += account_.slippage_cost();
         return std::move(report_);
     }
 
@@ -59,6 +87,13 @@ private:
             report_.rejections.push_back({bar_number(), std::move(rejection)});
         }
     }
+    void rebalance() {
+        const auto symbols = std::views::keys(options_.closeout.targets);
+        const std::vector<Symbol> held_out(symbols.begin(), symbols.end());
+        strategy_.force_rebalance(&held_out);
+        strategy_.trade(account_);
+        strategy_.force_rebalance(nullptr);
+    }
     void ruin() {
         book(account_.flatten());
         take_rejections();
@@ -67,6 +102,8 @@ private:
 
     Strategy& strategy_;
     Wallet& account_;
+    const std::size_t bars_;
+    const DriveOptions& options_;
     SymbolBars symbol_bars_;
     RunReport report_;
 };
@@ -74,15 +111,18 @@ private:
 }  // namespace
 
 std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    for (const auto& [symbol, stream, atom] : bar.entries()) {
-        if (symbol) account.observe(*symbol, atom);
-    }
+    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
     return account.advance(bars.of(bar));
 }
 
-RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account) {
-    Run run(strategy, account, bars.size());
-    while (const Snapshot* bar = bars.next()) run.take(*bar);
+RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const DriveOptions& options) {
+    Run run(strategy, account, bars.size(), options);
+    if (options.closeout.rebalances && bars.size() == 0) run.rebalance_at_once();
+    while (const Snapshot* bar = bars.next()) {
+        if (options.stop && options.stop->load(std::memory_order_relaxed)) throw Stopped("interrupted");
+        run.take(*bar);
+    }
+    run.close_out();
     return run.finish();
 }
 

@@ -51,6 +51,7 @@ struct RunReport {
     std::optional<std::uint64_t> ruin_bar{};   // the first bar that ended with nothing left
     std::optional<Attribution> attribution{};  // of a portfolio
     std::optional<CarryCoverage> carry_coverage{};
+    double slippage_cost = 0.0;                  // what spread and slippage took off the fills
     std::vector<OpenPosition> open_positions{};  // which the fills may close, though none of them opened them
 };
 

@@ -14,20 +14,34 @@
 
 namespace torvex {
 
-// A refusal carries its reason and the places it came through, innermost first. Each place is written with
-// its own separator ("field `source` > "), and the whole text is joined once, where it leaves the engine.
+// A refusal carries its reason and the places it came through, and is told only where it leaves the engine.
 class Refusal {
 public:
-    explicit Refusal(std::string reason) { texts_.push_back(std::move(reason)); }
+    explicit Refusal(std::string reason) { parts_.push_back({std::move(reason)}); }
 
-    Refusal within(std::string place) && {
-        texts_.push_back(std::move(place));
-        return std::move(*this);
+    // From further out: a place with its own separator ("field `source` > "), or the tag of a document, without
+    // its "!".
+    Refusal within(std::string place) && { return std::move(*this).within_part({std::move(place)}); }
+    Refusal within_tag(std::string_view tag) && {
+        return std::move(*this).within_part({std::string(tag), true});
     }
-    std::string text() const;
+
+    bool has_tags() const;
+
+    std::string text() const;             // "!ema > !rsi > period must be positive"
+    std::string text_above_tags() const;  // "period must be positive\n  at: !ema > !rsi"
 
 private:
-    std::vector<std::string> texts_;  // the reason, then the places
+    struct Part {
+        std::string text;
+        bool is_tag = false;
+    };
+    Refusal within_part(Part place) && {
+        parts_.push_back(std::move(place));
+        return std::move(*this);
+    }
+
+    std::vector<Part> parts_;  // the reason, then the places, innermost first
 };
 
 template <class T>
@@ -42,6 +56,11 @@ inline std::unexpected<Refusal> refuse(std::string reason) {
 template <class T>
 std::unexpected<Refusal> within(std::string place, Result<T>&& failed) {
     return std::unexpected(std::move(failed.error()).within(std::move(place)));
+}
+
+template <class T>
+std::unexpected<Refusal> within_tag(std::string_view tag, Result<T>&& failed) {
+    return std::unexpected(std::move(failed.error()).within_tag(tag));
 }
 
 struct Stopped : std::runtime_error {

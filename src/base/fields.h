@@ -41,19 +41,23 @@ enum class Reading : std::uint8_t {
     document,     // what people write: a key that nobody knows is a mistake, and refused
 };
 
-template <class T, class M>
+template <class T, class M, FieldKind of_kind>
 struct SavedField {
+    static constexpr FieldKind kind = of_kind;
     const char* name;
     M T::*member;
-    FieldKind kind;
 };
+
+// Every loader says which kinds it knows: a field of any other does not compile there.
+template <class Field, FieldKind... kinds>
+concept FieldAmong = ((Field::kind == kinds) || ...);
 
 // Each kind of field is written as a function: state("sum", &Ema::sum).
 template <FieldKind kind>
 struct FieldOf {
     template <class T, class M>
-    constexpr SavedField<T, M> operator()(const char* name, M T::*member) const {
-        return {name, member, kind};
+    constexpr SavedField<T, M, kind> operator()(const char* name, M T::*member) const {
+        return {name, member};
     }
 };
 inline constexpr FieldOf<FieldKind::state> state;
@@ -96,6 +100,8 @@ template <JsonScalar T>
 Json save(const T& value) {
     return Json(value);
 }
+// A real that is not finite is saved as a text: null would say that there is none.
+Json save(double value);
 template <class T>
 requires requires(const T& value) { value.save(); }
 Json save(const T& value) { return value.save(); }
@@ -244,7 +250,8 @@ inline bool is_written(const Json& saved, std::string_view name) {
 // absent key reads as null and unknown keys are ignored. What was loaded before a refusal stays loaded.
 template <Described T>
 Status load_fields(const Json& saved, T& value) {
-    return each_field<T>([&](const auto& field) -> Status {
+    using enum FieldKind;
+    return each_field<T>([&](const FieldAmong<state, gappy_state, parameter> auto& field) -> Status {
         const Json& found = saved[field.name];
         if (field.kind == FieldKind::parameter) {
             const Json configured = save(value.*field.member);
@@ -263,7 +270,8 @@ Status load_fields(const Json& saved, T& value) {
 // for a plain value.
 template <Described T>
 Status load_parts(const Json& saved, T& value) {
-    return each_field<T>([&](const auto& field) -> Status {
+    using enum FieldKind;
+    return each_field<T>([&](const FieldAmong<state, part, part_as_built, bare_part> auto& field) -> Status {
         const bool may_stay = field.kind == FieldKind::part_as_built || field.kind == FieldKind::bare_part;
         if (may_stay && !is_written(saved, field.name)) return {};
         Status status = load(saved[field.name], value.*field.member);

@@ -19,4 +19,11 @@ std::vector<T> room_for(std::size_t count) {
     return values;
 }
 
+// The same for a list that may have the room already.
+template <class T>
+void make_room(std::vector<T>& values, std::size_t count) {
+    values.clear();
+    if (values.capacity() < count) values = room_for<T>(count);
+}
+
 }  // namespace torvex

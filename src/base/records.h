@@ -22,8 +22,12 @@ concept Tagged = requires {
     T::tag;
 };
 
-inline Reading reading_of(FieldKind kind, Reading whole) {
-    return kind == FieldKind::gappy_state ? Reading::gappy_state : whole;
+template <class Field>
+concept RecordField =
+    FieldAmong<Field, FieldKind::state, FieldKind::gappy_state, FieldKind::defaulted, FieldKind::added>;
+
+Status load_field(const Json& saved, auto& read, const RecordField auto& field, Reading whole) {
+    return load(saved, read.*field.member, field.kind == FieldKind::gappy_state ? Reading::gappy_state : whole);
 }
 
 // What a record lacks is as it is in a new one.
@@ -40,8 +44,7 @@ Status load_list(const Json::List& list, T& read, Reading how = Reading::state) 
     (void)each_field<T>(
         [&](const auto& field) -> Status { return count += field.kind != FieldKind::added, Status(); });
     Status status = each_field<T>([&](const auto& field) -> Status {
-        if (position < list.size())
-            return load(list[position++], read.*field.member, reading_of(field.kind, how));
+        if (position < list.size()) return load_field(list[position++], read, field, how);
         if (field.kind == FieldKind::defaulted || field.kind == FieldKind::added) return leave_out(read, field);
         return refuse(invalid_length(position, fill("{} with {} elements", T::name, count)));
     });
@@ -58,7 +61,7 @@ Status load_object(const Json::Object& object, T& read, Reading how) {
         Status status = each_field<T>([&](const auto& field) -> Status {
             if (key != field.name) return {};
             known = true;
-            return load(value, read.*field.member, reading_of(field.kind, how));
+            return load_field(value, read, field, how);
         });
         if (!status) return status;
         if (how == Reading::document && !known) return refuse(unknown_name("field", key, field_names<T>()));

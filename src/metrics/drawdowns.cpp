@@ -3,12 +3,12 @@
 #include <algorithm>
 
 namespace torvex {
+namespace {
 
-std::vector<DrawdownSegment> drawdown_segments(std::span<const double> equity) {
-    std::vector<DrawdownSegment> segments;
+void for_each_segment(std::span<const double> equity, auto take) {
     // A curve starts with its first number: every comparison with a NaN peak would fail.
     const auto first = std::ranges::find_if_not(equity, [](double value) { return std::isnan(value); });
-    if (first == equity.end()) return segments;
+    if (first == equity.end()) return;
     double peak = *first, trough = peak;
     DrawdownSegment segment{};
     segment.peak_bar = static_cast<std::uint64_t>(first - equity.begin());
@@ -16,7 +16,7 @@ std::vector<DrawdownSegment> drawdown_segments(std::span<const double> equity) {
         if (segment.underwater_bars == 0) return;
         segment.depth_ratio = peak > 0.0 ? (peak - trough) / peak : 0.0;
         segment.duration_bars = segment.trough_bar - segment.peak_bar;
-        segments.push_back(segment);
+        take(segment);
     };
     for (std::uint64_t bar = segment.peak_bar; bar < equity.size(); ++bar) {
         const double value = equity[bar];
@@ -34,16 +34,30 @@ std::vector<DrawdownSegment> drawdown_segments(std::span<const double> equity) {
         }
     }
     close();
+}
+
+}  // namespace
+
+std::vector<DrawdownSegment> drawdown_segments(std::span<const double> equity) {
+    std::vector<DrawdownSegment> segments;
+    for_each_segment(equity, [&](const DrawdownSegment& segment) { segments.push_back(segment); });
     return segments;
 }
 
-Drawdowns::Drawdowns(std::span<const DrawdownSegment> segments) : count(segments.size()) {
-    for (const DrawdownSegment& segment : segments) {
-        deepest = std::fmax(deepest, segment.depth_ratio);
-        longest = std::max(longest, segment.underwater_bars);
-        underwater += segment.underwater_bars;
-        depths_ += segment.depth_ratio;
-    }
+Drawdowns::Drawdowns(std::span<const DrawdownSegment> segments) {
+    for (const DrawdownSegment& segment : segments) add(segment);
+}
+
+Drawdowns::Drawdowns(std::span<const double> equity) {
+    for_each_segment(equity, [&](const DrawdownSegment& segment) { add(segment); });
+}
+
+void Drawdowns::add(const DrawdownSegment& segment) {
+    ++count;
+    deepest = std::fmax(deepest, segment.depth_ratio);
+    longest = std::max(longest, segment.underwater_bars);
+    underwater += segment.underwater_bars;
+    depths_ += segment.depth_ratio;
 }
 
 double ulcer_index(std::span<const double> equity) {

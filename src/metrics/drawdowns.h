@@ -23,9 +23,11 @@ std::vector<DrawdownSegment> drawdown_segments(std::span<const double> equity);
 
 // Several segments together.
 struct Drawdowns {
+    Drawdowns() = default;
     explicit Drawdowns(std::span<const DrawdownSegment> segments);
+    explicit Drawdowns(std::span<const double> equity);  // those of a curve
 
-    std::uint64_t count;
+    std::uint64_t count = 0;
     double deepest = 0.0;
     std::uint64_t longest = 0;  // in bars under water, as all durations here
     std::uint64_t underwater = 0;
@@ -35,6 +37,8 @@ struct Drawdowns {
     double share_of_time(std::uint64_t bars) const { return share_of(static_cast<double>(underwater), bars); }
 
 private:
+    void add(const DrawdownSegment& segment);
+
     double depths_ = -0.0;
 };
 

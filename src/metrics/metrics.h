@@ -5,19 +5,11 @@
 
 #include "base/json.h"
 #include "metrics/metric.h"
-#include "metrics/settings.h"
-#include "runtime/maybe.h"
 
 namespace torvex {
 
-struct RunReport;
-struct RunSlice;
-
 class Metrics {
 public:
-    // Nothing where a metric may be undefined, and 0 where not.
-    Metrics();
-
     // metrics["returns.total"]. Counts are kept as reals too.
     MaybeReal& operator[](Metric metric) { return values_[metric.place()]; }
     const MaybeReal& operator[](Metric metric) const { return values_[metric.place()]; }
@@ -30,6 +22,7 @@ private:
 Json save(const Metrics& metrics);
 
 // The account is taken for a closed one: whatever moves its equity is profit or loss.
+Metrics metrics_of(RunFacts& run);
 Metrics metrics_of(const RunSlice& run, const MetricSettings& settings);
 Metrics metrics_of(const RunReport& report, const MetricSettings& settings);
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "wallet/rules.h"
+#include "wallet/held.h"
 
 namespace torvex {
 namespace {
@@ -29,56 +29,59 @@ Trade closed_by(const BarFill& fill, double position, double entry_price, std::u
 
 }  // namespace
 
-Positions::Positions(std::span<const OpenPosition> legs) {
-    for (const OpenPosition& leg : legs) {
-        legs_.push_back({leg, 0});
-        open_ += !is_flat(leg.units);
-    }
+Positions::Positions(std::span<const OpenPosition> open) {
+    for (const OpenPosition& position : open) open_.push_back({position, 0});
 }
 
 std::optional<Trade> Positions::book(const BarFill& fill) {
-    const Fill& order = fill.fill;
-    const double traded = order.signed_units();
-    if (traded == 0.0) return std::nullopt;  // a stored blotter may hold orders that never filled
-    const auto leg = std::ranges::find(
-        legs_, order.symbol, [](const Leg& leg) -> auto& { return leg.open.symbol; });
-    if (leg == legs_.end()) {
-        legs_.push_back({{order.symbol, traded, order.price}, fill.bar});
-        open_ += !is_flat(traded);
+    const auto& [symbol, side, units, price, kind, id, commission, requested] = fill.fill;
+    const double traded = fill.fill.signed_units();
+    if (is_flat(traded)) return std::nullopt;  // a stored blotter may hold orders that never filled
+    const auto open = std::ranges::find(
+        open_, symbol, [](const Open& open) -> auto& { return open.position.symbol; });
+    if (open == open_.end()) {
+        open_.push_back({{symbol, traded, price}, fill.bar});
         return std::nullopt;
     }
 
-    auto& [symbol, units, entry_price] = leg->open;
-    const double before = std::exchange(units, units + traded);
-    open_ -= !is_flat(before);
-    open_ += !is_flat(units);
+    auto& [position, entry_bar, most] = *open;
+    const double before = std::exchange(position.units, after_fill(position.units, traded, most));
+    double& entry_price = position.entry_price;
     if (same_side(before, traded)) {
-        entry_price = (std::fabs(before) * entry_price + order.units * order.price) / std::fabs(units);
+        entry_price = (std::fabs(before) * entry_price + units * price) / std::fabs(position.units);
         return std::nullopt;
     }
-    const Trade trade = closed_by(fill, before, entry_price, leg->entry_bar);
-    if (is_flat(units)) {
-        legs_.erase(leg);
-    } else if (!same_side(before, units)) {
-        entry_price = order.price;
-        leg->entry_bar = fill.bar;
+    const Trade trade = closed_by(fill, before, entry_price, entry_bar);
+    if (position.units == 0.0) {
+        open_.erase(open);
+    } else if (!same_side(before, position.units)) {
+        entry_price = price;
+        entry_bar = fill.bar;
     }
     return trade;
 }
 
 void Positions::restart(std::uint64_t bar) {
-    for (Leg& leg : legs_) leg.entry_bar = bar;
+    for (Open& open : open_) open.entry_bar = bar;
 }
 
-Blotter::Blotter(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
-                 Positions positions) {
+void Blotter::read(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
+                   Positions positions) {
+    trades.clear();
+    exposed_bars = 0;
+    std::vector<BarFill> in_order;
+    if (!std::ranges::is_sorted(fills, {}, &BarFill::bar)) {
+        in_order.assign(fills.begin(), fills.end());
+        std::ranges::stable_sort(in_order, {}, &BarFill::bar);
+        fills = in_order;
+    }
     std::uint64_t reached = first_bar;
     const auto go_to = [&](std::uint64_t bar) {
         if (positions.any_open() && bar > reached) exposed_bars += bar - reached;
         reached = bar;
     };
     for (const BarFill& fill : fills) {
-        go_to(fill.bar);
+        go_to(std::min(fill.bar, first_bar + bars));
         if (const auto trade = positions.book(fill)) trades.push_back(*trade);
     }
     go_to(first_bar + bars);

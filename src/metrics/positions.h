@@ -25,33 +25,36 @@ struct Trade {
 
 class Positions {
 public:
-    // The legs count as opened on bar 0.
-    explicit Positions(std::span<const OpenPosition> legs = {});
+    Positions() = default;
+    explicit Positions(std::span<const OpenPosition> open);  // which count as opened on bar 0
 
     // Gives the trade where the fill closes a position or a part of one. What stays open keeps its entry; only
     // what lies beyond a reversal begins with the fill.
     std::optional<Trade> book(const BarFill& fill);
 
-    bool any_open() const { return open_ > 0; }
+    bool any_open() const { return !open_.empty(); }
 
     // From here on every position counts as opened on `bar`.
     void restart(std::uint64_t bar);
 
 private:
-    struct Leg {
-        OpenPosition open;
+    struct Open {
+        OpenPosition position;
         std::uint64_t entry_bar;
+        std::optional<double> most{};  // that was held: see after_fill
     };
 
-    std::vector<Leg> legs_;
-    std::size_t open_ = 0;  // how many legs are more than dust
+    std::vector<Open> open_;
 };
 
 // What a run's fills came to.
 struct Blotter {
-    // Of so many bars from `first_bar` on; `positions` are those that are open before it.
-    explicit Blotter(std::span<const BarFill> fills, std::uint64_t bars = 0, std::uint64_t first_bar = 0,
-                     Positions positions = Positions());
+    Blotter() = default;
+    explicit Blotter(std::span<const BarFill> fills, std::uint64_t bars = 0) { read(fills, bars, 0, {}); }
+
+    // Tells from here on of so many bars from `first_bar` on; `positions` are those that are open before it. The
+    // fills may be listed symbol by symbol.
+    void read(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar, Positions positions);
 
     std::vector<Trade> trades;       // in the order in which they closed
     std::uint64_t exposed_bars = 0;  // on which any position was open

@@ -1,16 +1,26 @@
 #include "metrics/ranked.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/long_series.h"
 #include "wallet/marked_sum.h"
 
 namespace torvex {
 
-// Keys are in one order whatever the values, while no sort can be trusted with NaNs.
-Ranked::Ranked(std::span<const double> values)
-    : keys_(room_for<std::int64_t>(values.size())), settled_{values.size()} {
-    for (const double value : values) keys_.push_back(sort_key(std::bit_cast<std::int64_t>(value)));
+void Ranked::read(std::span<const double> values) {
+    make_room(keys_, values.size());
+    settled_.assign({values.size()});
+    has_nan_ = false;
+    for (const double value : values) {
+        keys_.push_back(sort_key(std::bit_cast<std::int64_t>(value)));
+        has_nan_ |= std::isnan(value);
+    }
+}
+
+MaybeReal Ranked::unranked() const {
+    if (keys_.empty()) return 0.0;
+    return has_nan_ ? MaybeReal(std::numeric_limits<double>::quiet_NaN()) : MaybeReal();
 }
 
 double Ranked::at(std::size_t rank) {
@@ -33,29 +43,31 @@ double Ranked::quantile(double p) {
 }
 
 double Ranked::median() {
+    if (const MaybeReal plain = unranked()) return *plain;
     const std::size_t count = keys_.size();
-    if (count == 0) return 0.0;
     return count % 2 ? at(count / 2) : (at(count / 2 - 1) + at(count / 2)) * 0.5;
 }
 
 double Ranked::value_at_risk(double confidence) {
-    if (keys_.empty()) return 0.0;
+    if (const MaybeReal plain = unranked()) return *plain;
     if (std::isnan(confidence)) return confidence;
     return -quantile(std::clamp(1.0 - confidence, 0.0, 1.0));
 }
 
 double Ranked::conditional_value_at_risk(double confidence) {
-    if (keys_.empty()) return 0.0;
+    if (const MaybeReal plain = unranked()) return *plain;
     const auto last = static_cast<double>(keys_.size() - 1);
     const double place = std::floor(last * (1.0 - confidence));
     const std::size_t rank = place > 0.0 ? static_cast<std::size_t>(std::fmin(place, last)) : 0;
     at(rank);  // brings all that are lower in front of it
-    std::vector<std::int64_t> lowest(keys_.begin(), keys_.begin() + rank + 1);
+    std::vector<std::int64_t>& lowest = no_keys();
+    lowest.assign(keys_.begin(), keys_.begin() + rank + 1);
     return -sum_sorted(-0.0, lowest) / static_cast<double>(lowest.size());
 }
 
 MaybeReal Ranked::tail_ratio() {
     if (keys_.empty()) return {};
+    if (const MaybeReal plain = unranked()) return plain;
     const double high = quantile(0.95), low = quantile(0.05);
     return std::isfinite(low) && low != 0.0 ? MaybeReal(std::fabs(high / low)) : MaybeReal();
 }

@@ -19,4 +19,11 @@ inline MaybeReal mean_of(double sum, std::uint64_t count) {
 // 0 for no items.
 inline double share_of(double part, std::uint64_t count) { return mean_of(part, count).value_or(0.0); }
 
+inline MaybeReal percent(MaybeReal share) { return share ? MaybeReal(100.0 * *share) : share; }
+inline double percent(double share) { return 100.0 * share; }
+// 29 of 100 are 29 percent, while 100 times 0.29 is a little less.
+inline double percent_of(std::uint64_t part, std::uint64_t all) {
+    return share_of(100.0 * static_cast<double>(part), all);
+}
+
 }  // namespace torvex

@@ -6,16 +6,31 @@
 #include "indicators/movement.h"
 
 namespace torvex {
+namespace {
+
+// Returns that only the rounding of the equity sets apart are equal: steady growth has no volatility, and no
+// Sharpe ratio of 10^13.
+bool are_equal(double best, double worst) {
+    constexpr double kRoundings = 16 * std::numeric_limits<double>::epsilon();
+    return best - worst <= kRoundings * (1.0 + std::fmax(std::fabs(best), std::fabs(worst)));
+}
+
+}  // namespace
 
 std::vector<double> per_bar_returns(std::span<const double> equity, double initial_equity) {
-    auto returns = room_for<double>(equity.size());
+    std::vector<double> returns;
+    per_bar_returns(equity, initial_equity, returns);
+    return returns;
+}
+
+void per_bar_returns(std::span<const double> equity, double initial_equity, std::vector<double>& returns) {
+    make_room(returns, equity.size());
     double before = initial_equity;
     for (const double value : equity) {
         const double change = (value - before) / before;
         returns.push_back(before == 0.0 ? 0.0 : change);
         before = value;
     }
-    return returns;
 }
 
 Returns::Returns(std::span<const double> returns, const MetricSettings& settings)
@@ -33,12 +48,10 @@ Returns::Returns(std::span<const double> returns, const MetricSettings& settings
     best_ = best;
     worst_ = worst;
 
-    // The mean of equal returns may lie beside them by a rounding, which must not read as a deviation.
-    const double center = best == worst ? best : mean_;
     const double threshold = settings.risk_free_per_bar();
     Sums sums;
     for (const double r : returns) {
-        const double c = r - center, square = c * c;
+        const double c = r - mean_, square = c * c;
         sums.squares += square;
         sums.cubes += square * c;
         sums.fourths += square * square;
@@ -48,6 +61,7 @@ Returns::Returns(std::span<const double> returns, const MetricSettings& settings
         sums.lost -= below;
         sums.squares_below += below * below;
     }
+    if (are_equal(best, worst) && !std::isnan(sums.squares)) sums.squares = sums.cubes = sums.fourths = 0.0;
     sums_ = sums;
 }
 

@@ -15,9 +15,12 @@ namespace torvex {
 
 // The return of each bar. After an equity of zero there is none to speak of: it reads as 0.
 std::vector<double> per_bar_returns(std::span<const double> equity, double initial_equity);
+// The same, in the memory that a list has already.
+void per_bar_returns(std::span<const double> equity, double initial_equity, std::vector<double>& returns);
 
 class Returns {
 public:
+    Returns() = default;
     Returns(std::span<const double> returns, const MetricSettings& settings);
 
     // An empty series has 0 for each of these. Best and worst are those among the numbers, whatever NaNs there
@@ -57,7 +60,7 @@ private:
     };
 
     MetricSettings settings_;
-    std::size_t count_;
+    std::size_t count_ = 0;
     std::uint64_t positive_ = 0;
     double mean_ = 0.0, best_ = 0.0, worst_ = 0.0;
     Sums sums_;

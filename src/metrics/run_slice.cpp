@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "metrics/growth.h"
+
 namespace torvex {
+
+double RunSlice::total_return() const { return Growth(equity, initial_equity, {}).total(); }
 
 RunSlice whole_run(const RunReport& report) {
     return {.equity = report.equity_curve,

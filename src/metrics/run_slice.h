@@ -5,6 +5,14 @@
 
 namespace torvex {
 
+// What trading took from some bars, as the account summed it up, and what they return in total on an account free of
+// costs: a twin of the run tells.
+struct CostsPaid {
+    double commission;
+    double slippage;  // what spread and slippage took off the fills
+    double total_without;
+};
+
 struct RunSlice {
     std::span<const double> equity;
     double initial_equity;                    // before the first of the bars
@@ -12,6 +20,9 @@ struct RunSlice {
     std::uint64_t first_bar = 0;
     std::span<const BarFill> fills{};
     Positions positions{};  // open before the first of the bars, and counted as opened on it
+    std::optional<CostsPaid> costs{};
+
+    double total_return() const;
 };
 
 RunSlice whole_run(const RunReport& report);

@@ -8,6 +8,7 @@ namespace torvex {
 
 class Trades {
 public:
+    Trades() = default;
     explicit Trades(std::span<const Trade> trades);
 
     // Trades that made something, lost something, and neither.
@@ -22,6 +23,7 @@ public:
     std::uint64_t consecutive_losses() const { return losses_.longest_row; }
 
     MaybeReal win_rate() const { return mean_of(static_cast<double>(wins_.count), total_); }
+    MaybeReal win_rate_pct() const { return mean_of(100.0 * static_cast<double>(wins_.count), total_); }
     MaybeReal expectancy() const { return mean_of(pnl_, total_); }
     MaybeReal average_win() const { return mean_of(wins_.pnl, wins_.count); }
     MaybeReal average_loss() const { return mean_of(losses_.pnl, losses_.count); }
@@ -46,8 +48,7 @@ private:
         void add(double trade_pnl);
     };
 
-    std::uint64_t total_;
-    std::uint64_t flat_ = 0, longs_ = 0;
+    std::uint64_t total_ = 0, flat_ = 0, longs_ = 0;
     Outcome wins_, losses_;
     double pnl_ = -0.0, returns_ = -0.0, bars_ = -0.0;
     std::optional<std::uint64_t> least_bars_, most_bars_;

@@ -1,7 +1,6 @@
 #include "metrics/windows.h"
 
 #include "base/parallel.h"
-#include "metrics/run_slice.h"
 
 namespace torvex {
 namespace {
@@ -22,11 +21,13 @@ std::vector<WindowMetrics> metrics_of_windows(const RunReport& report, std::uint
     std::vector<WindowMetrics> windows(count);
     parallel_for(tasks.size(), stop, [&](std::size_t task) {
         Slicer slicer = tasks[task];
+        RunFacts facts;
         const std::uint64_t first = task * windows_a_task;
         for (std::uint64_t window = first; window < std::min(first + windows_a_task, count); ++window) {
             const std::uint64_t start = window * step;
             const std::uint64_t end = std::min(start + length, report.equity_curve.size());
-            windows[window] = {metrics_of(slicer.cut(start, end), settings), start, end - 1};
+            facts.turn_to(slicer.cut(start, end), settings);
+            windows[window] = {metrics_of(facts), start, end - 1};
         }
     });
     return windows;

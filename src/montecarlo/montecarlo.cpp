@@ -27,19 +27,21 @@ Result<std::vector<Metric>> metrics_named(const std::vector<std::string>& names)
 // One value for each metric; nothing where a document has no number for it.
 using Row = std::vector<MaybeReal>;
 
-Row values_of(const Metrics& document, const std::vector<Metric>& metrics) {
+Row values_of(RunSlice run, const std::vector<Metric>& metrics, const MetricSettings& settings) {
+    RunFacts facts;
+    facts.turn_to(std::move(run), settings);
     Row row;
     for (const Metric metric : metrics) {
-        const MaybeReal value = document[metric];
+        const MaybeReal value = metric.row().value(facts);
         row.push_back(value ? if_finite(*value) : value);
     }
     return row;
 }
 
-// The document of an account that earned the observed returns in another order. It says nothing of trades, for
+// The metrics of an account that earned the observed returns in another order. They say nothing of trades, for
 // such an account has no fills.
-Metrics metrics_of_path(std::span<const double> returns, double initial_equity,
-                        std::span<const std::uint64_t> order, const MetricSettings& settings) {
+Row values_of_path(std::span<const double> returns, double initial_equity, std::span<const std::uint64_t> order,
+                   const std::vector<Metric>& metrics, const MetricSettings& settings) {
     std::vector<double> path(order.size());
     double equity = initial_equity;
     for (std::size_t bar = 0; bar < order.size(); ++bar) {
@@ -49,11 +51,11 @@ Metrics metrics_of_path(std::span<const double> returns, double initial_equity,
     const auto ruin = std::ranges::find(path, 0.0);
     RunSlice run = {.equity = path, .initial_equity = initial_equity};
     if (ruin != path.end()) run.ruin_bar = ruin - path.begin();
-    Metrics metrics = metrics_of(run, settings);
-    for (std::size_t i = 0; i < kMetrics.size(); ++i) {
-        if (kMetrics[i].section() == "trades") metrics[Metric(i)] = {};
+    Row row = values_of(std::move(run), metrics, settings);
+    for (std::size_t i = 0; i < metrics.size(); ++i) {
+        if (metrics[i].row().section() == "trades") row[i] = {};
     }
-    return metrics;
+    return row;
 }
 
 // Draws orders of the bars one after the other, and reduces each to a row on any core: only a few orders are
@@ -97,30 +99,35 @@ MaybeReal p_value(Metric metric, MaybeReal observed, const std::vector<double>& 
 
 }  // namespace
 
-Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings& settings,
-                                  const MonteCarloConfig& config, const Rerun& rerun,
-                                  const std::atomic<bool>& stop) {
-    const Result<std::vector<Metric>> named = metrics_named(config.metrics);
+Status MonteCarloConfig::check() const {
+    const Result<std::vector<Metric>> named = metrics_named(metrics);
     if (!named) return std::unexpected(named.error());
-    const std::vector<Metric>& metrics = *named;
-    expect_room(config.permutations, metrics.size());
+    expect_room(permutations, named->size());
+    return {};
+}
 
+MonteCarlo run_montecarlo(const RunReport& report, std::span<const Snapshot> market,
+                          const MetricSettings& settings, const MonteCarloConfig& config, const Rerun& rerun,
+                          const std::atomic<bool>& stop) {
+    const std::vector<Metric> metrics = metrics_named(config.metrics).value();
     const std::vector<double> returns = per_bar_returns(report.equity_curve, report.initial_equity);
     Resampler resampler(returns.size(), config.scheme, config.seed);
     MonteCarlo result{config, {}, {}};
     result.samples.push_back(
         {"bootstrap_ci", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
-             return values_of(metrics_of_path(returns, report.initial_equity, order, settings), metrics);
+             return values_of_path(returns, report.initial_equity, order, metrics, settings);
          })});
     if (config.reruns) {
+        const ReorderedMarket reordered(market);
         result.samples.push_back(
             {"null_rerun", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
-                 const std::optional<RunReport> by_chance = rerun(order);
-                 return by_chance ? values_of(metrics_of(*by_chance, settings), metrics) : Row(metrics.size());
+                 ReorderedBars bars(reordered, order);
+                 const std::optional<RunReport> by_chance = rerun(bars);
+                 return by_chance ? values_of(whole_run(*by_chance), metrics, settings) : Row(metrics.size());
              })});
     }
 
-    const Row observed = values_of(metrics_of(report, settings), metrics);
+    const Row observed = values_of(whole_run(report), metrics, settings);
     const double left_out = (1.0 - std::clamp(config.ci_level, 0.0, 1.0)) * 0.5;  // at each end
     for (std::size_t i = 0; i < metrics.size(); ++i) {
         const std::vector<double> values = column(result.samples[0].rows, i);

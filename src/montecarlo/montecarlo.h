@@ -7,6 +7,7 @@
 
 #include "backtest/run_report.h"
 #include "metrics/metrics.h"
+#include "montecarlo/reordered_market.h"
 #include "montecarlo/resample.h"
 
 namespace torvex {
@@ -18,6 +19,10 @@ struct MonteCarloConfig {
     double ci_level;                   // what share of the resampled values an interval holds
     bool reruns;                       // whether the strategy runs again
     std::vector<std::string> metrics;  // as users name them; none stands for the usual ones
+
+    // Refuses names that no metric has, or several. Ask before the run that is to be judged: an account that has
+    // traded can't take it back.
+    Status check() const;
 };
 
 struct MetricSignificance {
@@ -37,14 +42,14 @@ struct MonteCarlo {
     std::vector<SampleSet> samples;
 };
 
-// Runs the strategy on a market that has the observed bars in this order. Nothing where the run fails.
-using Rerun = std::function<std::optional<RunReport>(std::span<const std::uint64_t> bars)>;
+// Runs the strategy over these bars, on a new account. Nothing where the run fails.
+using Rerun = std::function<std::optional<RunReport>(BarSource& bars)>;
 
-// Refuses a metric that it does not know before anything is drawn. `rerun` is called from several threads at
-// once, and only where the settings ask for it.
-Result<MonteCarlo> run_montecarlo(const RunReport& report, const MetricSettings& settings,
-                                  const MonteCarloConfig& config, const Rerun& rerun,
-                                  const std::atomic<bool>& stop);
+// Judges the run that a strategy made over the bars of the market. The settings have passed their check. `rerun` is
+// called from several threads at once, and only where the settings ask for it.
+MonteCarlo run_montecarlo(const RunReport& report, std::span<const Snapshot> market,
+                          const MetricSettings& settings, const MonteCarloConfig& config, const Rerun& rerun,
+                          const std::atomic<bool>& stop);
 
 // The section `montecarlo` of a run's document, with the samples.
 Json save(const MonteCarlo& result);

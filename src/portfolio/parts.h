@@ -3,7 +3,7 @@
 #pragma once
 
 #include "backtest/strategy.h"
-#include "strategies/leg.h"
+#include "strategies/trade_rules.h"
 
 namespace torvex {
 

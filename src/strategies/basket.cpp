@@ -36,7 +36,7 @@ void Basket::update(const Snapshot& bar) {
 
 bool Basket::is_ready() const {
     return members_.are_ready(
-        [](const Member& member) { return member.score->value() && member.size->value(); });
+        [](const Member& member) { return member.score->value() && member.sizing->value(); });
 }
 
 // All members, with the sides that the selection gives to those that have a score.
@@ -66,7 +66,7 @@ std::vector<Basket::Pick> Basket::picks() {
 void Basket::balance(std::vector<Pick>& picks) const {
     const auto sum_of = [&](Side side) {
         const auto size = [&](const Pick& pick) {
-            return pick.side == side ? pick.member->size->value().value_or(0.0) : 0.0;
+            return pick.side == side ? pick.member->sizing->value().value_or(0.0) : 0.0;
         };
         return marked_sum(0.0, picks | std::views::transform(size));
     };
@@ -87,15 +87,13 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
         account.cancel_protective(*symbol);
         return;
     }
-    const MaybeReal size = member->size->value();
+    const MaybeReal size = member->sizing->value();
     if (!size) return;
-    const bool buys = *side == Side::buy;
-    if (!(buys ? position.is_long() : position.is_short())) {
+    if (!position.is_on(*side)) {
         account.set(*symbol, *side, Size::value_fraction(*size * scale));
         account.cancel_protective(*symbol);
     }
-    protect(account, *symbol, buys ? member->long_stop : member->short_stop,
-            buys ? member->long_target : member->short_target);
+    protect(account, *symbol, member->on(*side));
 }
 
 void Basket::trade(Wallet& account) {

@@ -11,9 +11,11 @@
 
 namespace torvex {
 
-struct BasketRules : Levels {
+// The selection says when a symbol is entered and left, so of its rules only the levels and the size count.
+struct BasketRules : TradeRules {
     Source score = constant_source(0.0);
-    Source size = constant_source(0.0);  // the share of the account that the symbol is held for
+
+    BasketRules() { sizing = constant_source(0.0); }
 };
 
 class Basket final : public StrategyOf<Basket> {
@@ -27,9 +29,8 @@ public:
 
         static constexpr auto fields() {
             return std::tuple_cat(
-                std::tuple{part_as_built("score", &Member::score), part_as_built("size", &Member::size)},
-                fields_with<FieldKind::part_as_built>(),
-                std::tuple{part_as_built("position", &Member::position)});
+                std::tuple{part_as_built("score", &Member::score), part_as_built("size", &Member::sizing)},
+                levels(part_as_built), std::tuple{part_as_built("position", &Member::position)});
         }
     };
 

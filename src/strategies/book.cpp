@@ -13,29 +13,28 @@ std::optional<double> share(double part, double whole) {
     return is_flat(whole) ? std::nullopt : std::optional(part / whole);
 }
 
-// Changes the units of a leg and gives what was earned with those that it gave up.
-double trade(BookPosition& leg, double units, double price) {
-    const double before = is_flat(leg.units) ? 0.0 : leg.units;
-    leg.units += units;
-    const double after = is_flat(leg.units) ? 0.0 : leg.units;
+// Changes a position and gives what was earned with the units that it gave up.
+double trade(BookPosition& held, double units, double price) {
+    const double before = held.units;
+    const double after = held.units = after_fill(before, units, held.most);
     const bool has_turned = before * after < 0.0;
     const double given_up = has_turned ? before : before - after;
     const bool has_grown = !has_turned && std::fabs(after) > std::fabs(before);
-    const double earned = leg.entry_price && !has_grown ? given_up * (price - *leg.entry_price) : 0.0;
+    const double earned = held.entry_price && !has_grown ? given_up * (price - *held.entry_price) : 0.0;
 
     if (after == 0.0) {
-        leg.entry_price.reset();
-    } else if (before == 0.0 || has_turned || !leg.entry_price) {
-        leg.entry_price = price;
+        held.entry_price.reset();
+    } else if (before == 0.0 || has_turned || !held.entry_price) {
+        held.entry_price = price;
     } else if (has_grown) {
-        leg.entry_price = (*leg.entry_price * before + price * units) / after;
+        held.entry_price = (*held.entry_price * before + price * units) / after;
     }
     return earned;
 }
 
 // A bar without a close leaves the last one: the equity must not be unknown for the sake of one price.
-void mark(BookPosition& leg, const Candle& bar) {
-    if (std::isfinite(bar.close)) leg.prev_close = bar.close;
+void mark(BookPosition& held, const Candle& bar) {
+    if (std::isfinite(bar.close)) held.prev_close = bar.close;
 }
 
 Chain<Snapshot, double> figure(Joint<Book> book, Figure<Book>::Read read, std::uint64_t warm_up_bars = 0) {
@@ -56,13 +55,13 @@ MaybeReal Book::drawdown() const { return share(equity_ - equity_peak_, equity_p
 
 void Book::apply(const Fill& fill) {
     cash_ -= fill.signed_units() * fill.price;
-    BookPosition& leg = legs_[fill.symbol];
-    const double before = leg.units;
-    trade_pnl_ += trade(leg, fill.signed_units(), fill.price);
+    BookPosition& held = positions_[fill.symbol];
+    const double before = held.units;
+    trade_pnl_ += trade(held, fill.signed_units(), fill.price);
 
-    const auto is_held = [](const auto& entry) { return !is_flat(entry.second.units); };
-    const bool has_turned = !is_flat(before) && !is_flat(leg.units) && before * leg.units < 0.0;
-    const bool is_open = !is_flat(leg.units) || std::ranges::any_of(legs_, is_held);
+    const auto is_held = [](const auto& entry) { return entry.second.units != 0.0; };
+    const bool has_turned = before * held.units < 0.0;
+    const bool is_open = held.units != 0.0 || std::ranges::any_of(positions_, is_held);
     if (trade_open_equity_ && (has_turned || !is_open)) close_trade();
     if (!trade_open_equity_ && is_open) trade_open_equity_ = equity_;
 }
@@ -77,22 +76,22 @@ void Book::update(std::span<const SymbolBar> bars) {
     active_trade_close_.reset();
     if (bars.empty()) return;
     active_trade_close_ = std::exchange(pending_trade_close_, std::nullopt);
-    for (const auto& [symbol, bar] : bars) mark(legs_[symbol], bar);
+    for (const auto& [symbol, bar] : bars) mark(positions_[symbol], bar);
     remark();
 }
 void Book::update(const Symbol& symbol, const Candle& bar) {
     active_trade_close_ = std::exchange(pending_trade_close_, std::nullopt);
-    mark(legs_[symbol], bar);
+    mark(positions_[symbol], bar);
     remark();
 }
 
 void Book::remark() {
-    // A leg without units has no part in it, whatever its price: that may be no number.
+    // A position without units has no part in it, whatever its price: that may be no number.
     const auto is_marked = [](const auto& entry) {
         return entry.second.units != 0.0 && entry.second.prev_close;
     };
     const auto value = [](const auto& entry) { return entry.second.units * *entry.second.prev_close; };
-    mark_equity(marked_sum(cash_, legs_ | std::views::filter(is_marked) | std::views::transform(value)));
+    mark_equity(marked_sum(cash_, positions_ | std::views::filter(is_marked) | std::views::transform(value)));
 }
 
 void Book::mark_equity(double equity) {
@@ -104,8 +103,8 @@ void Book::mark_equity(double equity) {
 
 std::vector<Units> Book::owned_positions() const {
     std::vector<Units> owned;
-    for (const auto& [symbol, leg] : legs_) {
-        if (!is_flat(leg.units)) owned.push_back({symbol, leg.units});
+    for (const auto& [symbol, held] : positions_) {
+        if (held.units != 0.0) owned.push_back({symbol, held.units});
     }
     return owned;
 }

@@ -5,7 +5,7 @@
 
 #include "snapshot/symbol_bars.h"
 #include "strategies/joint.h"
-#include "wallet/rules.h"
+#include "wallet/held.h"
 #include "wallet/symbol_table.h"
 
 namespace torvex {
@@ -24,11 +24,12 @@ struct BookPosition {
     double units = 0.0;                   // signed
     std::optional<double> prev_close{};   // the latest
     std::optional<double> entry_price{};  // what the units cost on average
+    std::optional<double> most{};         // units that were held: see after_fill
 
     static constexpr const char* name = "struct LegState";
     static constexpr auto fields() {
         return std::tuple{state("units", &BookPosition::units), state("prev_close", &BookPosition::prev_close),
-                          state("entry_price", &BookPosition::entry_price)};
+                          state("entry_price", &BookPosition::entry_price), added("most", &BookPosition::most)};
     }
 };
 
@@ -60,7 +61,7 @@ public:
     static constexpr auto fields() {
         return std::tuple{state("initial_equity", &Book::initial_equity_),
                           state("cash", &Book::cash_),
-                          state("legs", &Book::legs_),
+                          state("legs", &Book::positions_),
                           state("equity", &Book::equity_),
                           state("equity_peak", &Book::equity_peak_),
                           state("trade_open_equity", &Book::trade_open_equity_),
@@ -76,7 +77,7 @@ private:
     void remark();
 
     double initial_equity_, cash_;
-    SymbolTable<BookPosition> legs_;
+    SymbolTable<BookPosition> positions_;
     double equity_, equity_peak_;  // as last marked
     std::optional<double> trade_open_equity_, active_return_;
     bool first_update_ = true;

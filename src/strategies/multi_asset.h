@@ -33,8 +33,9 @@ public:
         std::uint64_t warm_up;
 
         static constexpr auto fields() {
-            return std::tuple_cat(member_fields(), std::tuple{part_as_built("position", &Member::position),
-                                                              part_as_built("bars_seen", &Member::bars_seen)});
+            return std::tuple_cat(signals(), size(), levels(part_as_built),
+                                  std::tuple{part_as_built("position", &Member::position),
+                                             part_as_built("bars_seen", &Member::bars_seen)});
         }
     };
 

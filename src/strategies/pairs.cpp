@@ -4,16 +4,16 @@
 
 namespace torvex {
 
-Pairs::Pairs(Scope left, Scope right, PairsRules rules, Signal rebalance)
+Pairs::Pairs(Scope left, Scope right, TradeRules rules, Signal rebalance)
     : StrategyOf(std::move(left.book)),
-      PairsRules(std::move(rules)),
+      TradeRules(std::move(rules)),
       left_(left.symbol),
       right_(right.symbol),
       spread_(pair_spread(left_, right_)),
       rebalance_(std::move(rebalance)),
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
-      warm_up_(stable_bars(static_cast<const PairsRules&>(*this))) {}
+      warm_up_(stable_bars(static_cast<const TradeRules&>(*this))) {}
 
 void Pairs::update(const Snapshot& bar) {
     std::vector<SymbolBar>& legs = symbol_bars_;
@@ -29,24 +29,23 @@ void Pairs::update(const Snapshot& bar) {
     bars_seen_ = saturating_add(bars_seen_, 1);
 }
 
-// Whether a signal or a level ends a spread of this direction.
-bool Pairs::is_to_close(int direction) const {
-    if (holds(direction > 0 ? long_exit : short_exit)) return true;
-    const MaybeReal spread = spread_->value();
-    if (!spread) return false;
-    const MaybeReal stop = value_of(direction > 0 ? long_stop : short_stop),
-                    target = value_of(direction > 0 ? long_target : short_target);
-    const auto gained = [&](double from, double to) { return direction > 0 ? to >= from : to <= from; };
-    return (stop && gained(*spread, *stop)) || (target && gained(*target, *spread));
+// Whether a signal or a level ends a spread.
+bool Pairs::is_to_close(Side spread) const {
+    const SideRules& rules = on(spread);
+    if (holds(rules.exit)) return true;
+    const MaybeReal now = spread_->value(), stop = value_of(rules.stop), target = value_of(rules.target);
+    if (!now) return false;
+    const auto gained = [&](double from, double to) { return toward(spread, to) >= toward(spread, from); };
+    return (stop && gained(*now, *stop)) || (target && gained(*target, *now));
 }
 
-void Pairs::hold(Wallet& account, int direction, double size, bool is_forced) const {
-    const auto set = [&](const Symbol& symbol, bool buys) {
+void Pairs::hold(Wallet& account, Side spread, double size, bool is_forced) const {
+    const auto set = [&](const Symbol& symbol, Side side) {
         if (is_forced && !forced_.covers(symbol)) return;
-        account.set(symbol, buys ? Side::buy : Side::sell, Size::value_fraction(0.5 * size));
+        account.set(symbol, side, Size::value_fraction(0.5 * size));
     };
-    set(left_, direction > 0);
-    set(right_, direction < 0);
+    set(left_, spread);
+    set(right_, other(spread));
 }
 
 void Pairs::trade(Wallet& account) {
@@ -57,26 +56,26 @@ void Pairs::trade(Wallet& account) {
         right_position_->end();
     };
     // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
-    const bool has_long = left_position_->is_long() || right_position_->is_short();
-    const bool has_short = left_position_->is_short() || right_position_->is_long();
-    if ((has_long && is_to_close(1)) || (has_short && is_to_close(-1))) {
+    for (const Side spread : kSides) {
+        const bool has_leg = left_position_->is_on(spread) || right_position_->is_on(other(spread));
+        if (!has_leg || !is_to_close(spread)) continue;
         account.close(left_);
         account.close(right_);
-        end_positions();
-        return;
+        return end_positions();
     }
 
-    const bool is_long = left_position_->is_long() && right_position_->is_short();
-    const bool is_short = left_position_->is_short() && right_position_->is_long();
-    if (holds(long_enter) && !is_long) {
-        hold(account, 1, *size, false);
-        end_positions();
-    } else if (holds(short_enter) && !is_short) {
-        hold(account, -1, *size, false);
-        end_positions();
-    } else if ((is_long || is_short) && !left_position_->is_ending && !right_position_->is_ending) {
-        const bool is_due = holds(rebalance_);
-        if (is_due || forced_.is_set()) hold(account, is_long ? 1 : -1, *size, !is_due);
+    const auto is_held = [&](Side spread) {
+        return left_position_->is_on(spread) && right_position_->is_on(other(spread));
+    };
+    for (const Side spread : kSides) {
+        if (!holds(on(spread).enter) || is_held(spread)) continue;
+        hold(account, spread, *size, false);
+        return end_positions();
+    }
+    if (left_position_->is_ending || right_position_->is_ending) return;
+    const bool is_due = holds(rebalance_);
+    for (const Side spread : kSides) {
+        if (is_held(spread) && (is_due || forced_.is_set())) hold(account, spread, *size, !is_due);
     }
 }
 

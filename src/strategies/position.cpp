@@ -4,8 +4,8 @@ namespace torvex {
 
 void Position::apply(const Fill& fill) {
     const double before = size;
-    size += fill.signed_units();
-    if (is_flat(size)) return clear();
+    size = after_fill(size, fill.signed_units(), most);
+    if (size == 0.0) return clear();
     const bool has_turned = before * size < 0.0;
     if (!has_turned && entry) return;
     entry = peak_running = trough_running = fill.price;

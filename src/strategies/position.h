@@ -2,7 +2,7 @@
 #pragma once
 
 #include "strategies/joint.h"
-#include "wallet/rules.h"
+#include "wallet/held.h"
 
 namespace torvex {
 
@@ -12,9 +12,11 @@ struct Position {
     std::optional<double> peak{}, trough{};                  // the extremes since then, without the current bar
     std::optional<double> peak_running{}, trough_running{};  // and with it
     std::optional<bool> is_ending{};  // an order that closes it or turns it round waits for its next bar
+    std::optional<double> most{};     // that was held: see after_fill
 
     bool is_long() const { return size > kFlat; }
     bool is_short() const { return size < -kFlat; }
+    bool is_on(Side side) const { return side == Side::buy ? is_long() : is_short(); }
 
     void apply(const Fill& fill);
     void update(const Candle& bar);
@@ -35,7 +37,8 @@ struct Position {
                           state("trough", &Position::trough),
                           state("peak_running", &Position::peak_running),
                           state("trough_running", &Position::trough_running),
-                          added("is_ending", &Position::is_ending)};
+                          added("is_ending", &Position::is_ending),
+                          added("most", &Position::most)};
     }
 };
 

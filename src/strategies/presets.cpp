@@ -24,8 +24,8 @@ SingleAsset preset(Symbol symbol, SingleAssetRules rules) {
 // Long after one signal and short after the other.
 SingleAsset turning(Symbol symbol, const Signal& up, const Signal& down) {
     SingleAssetRules rules;
-    rules.enter_long = rules.exit_short = up;
-    rules.enter_short = rules.exit_long = down;
+    rules.longs().enter = rules.shorts().exit = up;
+    rules.shorts().enter = rules.longs().exit = down;
     return preset(std::move(symbol), std::move(rules));
 }
 SingleAsset turning(Symbol symbol, const Breakout& signals) {
@@ -36,7 +36,7 @@ SingleAsset turning(Symbol symbol, const Breakout& signals) {
 
 SingleAsset buy_and_hold(Symbol symbol) {
     SingleAssetRules rules;
-    rules.enter_long = constant_signal(true);
+    rules.longs().enter = constant_signal(true);
     return preset(std::move(symbol), std::move(rules));
 }
 
@@ -53,8 +53,8 @@ Result<SingleAsset> rsi_reversal(Symbol symbol, std::uint64_t period, double ove
     if (Status status = check({{"period", period}}); !status) return std::unexpected(status.error());
     const Source rsi = over(make::rsi(period), close_of(symbol));
     SingleAssetRules rules;
-    rules.enter_long = over(make::crosses_below({}), rsi, constant_source(oversold));
-    rules.exit_long = over(make::crosses_above({}), rsi, constant_source(exit_level));
+    rules.longs().enter = over(make::crosses_below({}), rsi, constant_source(oversold));
+    rules.longs().exit = over(make::crosses_above({}), rsi, constant_source(exit_level));
     return preset(std::move(symbol), std::move(rules));
 }
 

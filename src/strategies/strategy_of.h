@@ -3,7 +3,7 @@
 
 #include "backtest/strategy.h"
 #include "strategies/book.h"
-#include "strategies/leg.h"
+#include "strategies/trade_rules.h"
 
 namespace torvex {
 

@@ -9,6 +9,8 @@
 
 namespace torvex {
 
+constexpr Side other(Side side) { return side == Side::buy ? Side::sell : Side::buy; }
+
 // An amount as a change of the position: up for a buy, down for a sell.
 constexpr double toward(Side side, double amount) { return side == Side::buy ? amount : -amount; }
 

@@ -83,7 +83,8 @@ public:
     virtual std::vector<Units> positions() const = 0;
     virtual bool can_short() const = 0;
     virtual std::optional<CarryCoverage> carry_coverage() const { return {}; }  // absent: no carry is modelled
-    virtual double deployment() const { return 1.0; }                        // multiplies shares of the account
+    virtual double slippage_cost() const { return 0.0; }  // what spread and slippage took off all fills so far
+    virtual double deployment() const { return 1.0; }     // multiplies shares of the account
     virtual std::optional<double> leverage(const Symbol& symbol) const = 0;  // the gross exposure allowed
     virtual std::optional<std::string> quote_ccy() const = 0;                // absent: not said
     virtual std::vector<std::string> data_sources() const { return {}; }     // empty: not said

@@ -81,6 +81,14 @@ def test_few_returns(name):
             assert function(equal, *arguments) == (0.0 if plain else None)
 
 
+def test_steady_growth_does_not_vary():
+    """An account that grows by the same share each bar differs from it by roundings alone."""
+    returns = metrics.per_bar_returns(100 * 1.001 ** numpy.arange(1, 500), 100)
+    assert len(set(returns)) > 1
+    assert metrics.sharpe(returns, 0, 252) is metrics.skewness(returns) is None
+    assert metrics.sharpe([0.001, 0.001 + 1e-12] * 9, 0, 252) > 1e9
+
+
 def test_ranks_near_a_whole_number():
     """1 - 0.95 is a little more than 0.05, which shows where the rank of 21 values is a whole one."""
     returns = [x / 100 for x in range(-10, 11)]
@@ -94,6 +102,8 @@ def test_no_value_makes_a_function_fail():
             getattr(metrics, name)(returns, *arguments)
     assert metrics.best_return([0.1, math.nan, 0.2]) == 0.2 and math.isnan(metrics.mean_return([0.1, math.nan]))
     assert metrics.omega([0.1, math.nan, -0.1], 0) is None
+    for name in ("median_return", "value_at_risk", "conditional_value_at_risk", "tail_ratio"):
+        assert math.isnan(getattr(metrics, name)([math.nan, *RETURNS], *OF_RETURNS[name][0])), name
     tiny = [1e-120, 2e-120, 4e-120]  # whose cubes are nothing
     assert metrics.skewness(tiny) is metrics.kurtosis(tiny) is None
 
@@ -208,6 +218,8 @@ def test_exposure_is_that_of_any_symbol():
     assert metrics.exposure_ratio(fills(opened, (5, "A", -1, 100)), 10) == 0.3
     assert metrics.exposure_ratio(fills(opened), 10) == 0.8
     assert metrics.exposure_ratio(fills(opened, (2, "B", -1, 100), (6, "A", -1, 100)), 10) == 0.8
+    by_symbol = fills((0, "A", 1, 100), (9, "A", -1, 100), (0, "B", 1, 100), (9, "B", -1, 100))
+    assert metrics.exposure_ratio(by_symbol, 10) == 0.9
     assert metrics.exposure_ratio(fills(opened), 0) == metrics.exposure_ratio([], 10) == 0.0
 
 

@@ -20,17 +20,17 @@ def test_the_grammar_describes_every_tag():
     assert list(grammar) == ["schema_version", "tags"] and grammar["schema_version"] == 7
     tags = grammar["tags"]
     names = [tag["name"] for tag in tags]
-    assert len(set(names)) == 175 and (names[0], names[156], names[-1]) == ("close", "has_column", "annually")
+    assert len(set(names)) == len(names) and (names[0], names[-1]) == ("close", "annually")
     assert list(tags[0]) == sorted(tags[0]) and tags[0]["group"] == "node"
+    assert all(tag["doc"] and tag["category"] for tag in tags)
+    assert {tag["output"] for tag in tags if tag["group"] == "node"} == {"scalar", "bool", "any", "book", "candle", "atom", "time"}
 
-    fields = [field for tag in tags[:157] for form in tag["forms"] for field in form["fields"]]
-    defaults = [field["default"] for field in fields if field["default"]]
-    assert len(fields) == 301 and sum(field["required"] for field in fields) == 130
-    assert sum("expr" in default for default in defaults) == 69
-    assert sum(type(default.get("literal")) is int for default in defaults) == 43
-    assert sum(type(default.get("literal")) is float for default in defaults) == 15
-    assert all(field["doc"] for field in fields) and all(tag["doc"] and tag["category"] for tag in tags)
-    assert {tag["output"] for tag in tags[:157]} == {"scalar", "bool", "any", "book", "candle", "atom", "time"}
+    fields = [field for tag in tags for form in tag["forms"] for field in form["fields"]]
+    assert all(field["doc"] and not (field["required"] and field["default"]) for field in fields)
+    defaults = {(field["type"], *{key: type(value) for key, value in field["default"].items()}.popitem())
+                for field in fields if field["default"]}  # fmt: skip
+    assert defaults == {("node", "expr", str), ("selection", "expr", str), ("positive_uint", "literal", int),
+                        ("number", "literal", float)}  # fmt: skip
     assert [tag["name"] for tag in tags if tag["host_affecting"]] == ["import"]
 
 
@@ -55,7 +55,7 @@ def test_places_say_what_they_take():
 def test_tags_are_listed_by_group():
     groups = t.spec_tags()
     assert list(groups) == ["node", "selection", "universe", "weighting", "document"]
-    assert len(groups["node"]) == 163 and groups["universe"] == ["all_of", "any_of"]
+    assert {"close", "ema", "daily"} < set(groups["node"]) and groups["universe"] == ["all_of", "any_of"]
 
 
 EXPRESSIONS = {

@@ -18,8 +18,11 @@ const char* const kMetricsDoc =
     "What is undefined is None and not NaN; each function's help says when that is so.\n"
     "The profit of a trade leaves out its commissions, which the equity curve holds.\n"
     "\n"
-    "`torvex.evaluate_report` judges a whole run by most of them, in a dict of sections. Numbers whose names end in\n"
-    "`_pct` are in percent there, and those that are undefined are left out: `get()` gives None for them.";
+    "`torvex.evaluate_report` judges a whole run by most of them, in a dict of sections: \"run\", \"returns\",\n"
+    "\"risk_adjusted\", \"drawdown\" and \"trades\". Numbers whose names end in `_pct` are in percent there, and those\n"
+    "that are undefined are left out: `get()` gives None for them. `bars_per_year` is 252 for the daily bars of a stock,\n"
+    "365 for those of a coin, and 24 * 365 for its hourly ones. `risk_free_rate` is what a year earns without any risk.\n"
+    "`seconds_per_bar`, where it is given, adds how long trades were held in seconds.";
 
 const char* const kResamplingDoc =
     "The random orders of bars that the Monte Carlo pass of a run draws, to rebuild its paths with:\n\n"

@@ -38,7 +38,7 @@ std::unique_ptr<Strategy> BasketBuilder::build(double equity) const {
     setup.rules = [score = sources_by(score, 0.0), size = sources_by(size, 0.0)](const Scope& scope) {
         BasketRules made;
         made.score = score(scope.symbol);
-        made.size = size(scope.symbol);
+        made.sizing = size(scope.symbol);
         return made;
     };
     return std::make_unique<Basket>(book_over(equity), std::move(setup));

@@ -26,7 +26,7 @@ struct SingleAssetBuilder {
 
 struct PairsBuilder {
     Symbol left, right;
-    PairsRules rules{};
+    TradeRules rules{};
     Signal rebalance = constant_signal(false);
 
     std::unique_ptr<Strategy> build(double equity) const;

@@ -31,10 +31,10 @@ std::unique_ptr<Strategy> MultiAssetBuilder::build(double equity) const {
                         enter_short = signals_by(enter_short), exit_short = signals_by(exit_short),
                         sizing = sources_by(sizing, 1.0)](const Scope& scope) {
         TradeRules made;
-        made.enter_long = enter_long(scope.symbol);
-        made.exit_long = exit_long(scope.symbol);
-        made.enter_short = enter_short(scope.symbol);
-        made.exit_short = exit_short(scope.symbol);
+        made.longs().enter = enter_long(scope.symbol);
+        made.longs().exit = exit_long(scope.symbol);
+        made.shorts().enter = enter_short(scope.symbol);
+        made.shorts().exit = exit_short(scope.symbol);
         made.sizing = sizing(scope.symbol);
         return made;
     };

@@ -27,19 +27,25 @@ auto named(const auto& handle, std::string_view word) {
     return rooted(handle);
 }
 
-template <auto enter, auto exit>
+template <Side which>
 Builder side(const Builder& self, Arguments& arguments) {
     const auto entering = arguments.take<Shared<AnySignal>>();
     const auto leaving = arguments.take<std::optional<Shared<AnySignal>>>();
     Builder changed = self;
-    changed.rules.*enter = named(*entering, "signal");
-    changed.rules.*exit = leaving ? named(**leaving, "signal") : constant_signal(false);
+    SideRules& rules = changed.rules.on(which);
+    rules.enter = named(*entering, "signal");
+    rules.exit = leaving ? named(**leaving, "signal") : constant_signal(false);
     return changed;
 }
-template <auto place>
-Builder source(const Builder& self, Arguments& arguments) {
+template <Side which, auto level>
+Builder closed_at(const Builder& self, Arguments& arguments) {
     Builder changed = self;
-    changed.rules.*place = named(*arguments.take<Shared<AnySource>>(), "source");
+    changed.rules.on(which).*level = named(*arguments.take<Shared<AnySource>>(), "source");
+    return changed;
+}
+Builder position_sizing(const Builder& self, Arguments& arguments) {
+    Builder changed = self;
+    changed.rules.sizing = named(*arguments.take<Shared<AnySource>>(), "source");
     return changed;
 }
 Builder rebalance_on(const Builder& self, Arguments& arguments) {
@@ -61,8 +67,9 @@ std::unique_ptr<Strategy> PairsBuilder::build(double equity) const {
 
 template <>
 const ClassRow& class_row<PairsBuilder>() {
-    constexpr auto long_side = side<&PairsRules::long_enter, &PairsRules::long_exit>;
-    constexpr auto long_stop = source<&PairsRules::long_stop>, long_target = source<&PairsRules::long_target>;
+    constexpr auto long_side = side<Side::buy>;
+    constexpr auto long_stop = closed_at<Side::buy, &SideRules::stop>;
+    constexpr auto long_target = closed_at<Side::buy, &SideRules::target>;
     static const ClassRow row = {
         .name = "PairsStrategy",
         .doc =
@@ -79,8 +86,7 @@ const ClassRow& class_row<PairsBuilder>() {
             {method<"long_spread_on", "enter, exit=None", long_side>(
                  "Hold the long spread from where `enter` is true until `exit` is."),
              method<"on", "enter, exit=None", long_side>("The same as `long_spread_on`."),
-             method<"short_spread_on", "enter, exit=None",
-                    side<&PairsRules::short_enter, &PairsRules::short_exit>>(
+             method<"short_spread_on", "enter, exit=None", side<Side::sell>>(
                  "Hold the short spread from where `enter` is true until `exit` is."),
              method<"long_spread_stop_loss", "level", long_stop>(
                  "Close a long spread that falls to this level. Levels are values of the spread, not prices."),
@@ -88,11 +94,11 @@ const ClassRow& class_row<PairsBuilder>() {
              method<"long_spread_take_profit", "level", long_target>(
                  "Close a long spread that rises to this level."),
              method<"spread_take_profit", "level", long_target>("The same as `long_spread_take_profit`."),
-             method<"short_spread_stop_loss", "level", source<&PairsRules::short_stop>>(
+             method<"short_spread_stop_loss", "level", closed_at<Side::sell, &SideRules::stop>>(
                  "Close a short spread that rises to this level."),
-             method<"short_spread_take_profit", "level", source<&PairsRules::short_target>>(
+             method<"short_spread_take_profit", "level", closed_at<Side::sell, &SideRules::target>>(
                  "Close a short spread that falls to this level."),
-             method<"position_sizing", "source", source<&PairsRules::sizing>>(
+             method<"position_sizing", "source", position_sizing>(
                  "The share of the account that both legs are for together: 1 unless this is given. On a bar where\n"
                  "`source` has no value the strategy leaves everything as it is."),
              method<"rebalance_on", "signal", rebalance_on>(

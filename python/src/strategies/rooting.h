@@ -8,7 +8,7 @@
 
 #include "python/src/feed/input.h"
 #include "python/src/handles/handles.h"
-#include "strategies/leg.h"
+#include "strategies/trade_rules.h"
 
 namespace torvex::python {
 

@@ -18,14 +18,15 @@ void refuse_on_preset(const Builder& self, std::string_view method, std::string_
                                  method, what));
 }
 
-template <Name name, auto enter, auto exit>
+template <Name name, Side which>
 Builder side(const Builder& self, Arguments& arguments) {
     const auto entering = arguments.take<Shared<AnySignal>>();
     const auto leaving = arguments.take<std::optional<Shared<AnySignal>>>();
     refuse_on_preset(self, name.text, "sides");
     Builder changed = self;
-    changed.rules.*enter = rooted(*entering, self.symbol);
-    changed.rules.*exit = leaving ? rooted(**leaving, self.symbol) : constant_signal(false);
+    SideRules& rules = changed.rules.on(which);
+    rules.enter = rooted(*entering, self.symbol);
+    rules.exit = leaving ? rooted(**leaving, self.symbol) : constant_signal(false);
     return changed;
 }
 Builder position_sizing(const Builder& self, Arguments& arguments) {
@@ -41,13 +42,25 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
     return changed;
 }
 
+// What such a rule reads is absent on every row, which nobody would see.
+void warn_of_bare_rows() {
+    checked(PyErr_WarnEx(
+        PyExc_UserWarning,
+        "a rule of this strategy reads the time or an overlay column, and the rows of a frame have "
+        "neither: it never has a value. A MultiAssetStrategy runs over atoms, which can have both",
+        1));
+}
+
 Ref run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
     return run(wallet, bars, [&](double equity) {
         Builder over_frame = self;
-        each_chain(static_cast<TradeRules&>(over_frame.rules), [&](auto& rule) { over_rows(rule, bars.rows()); });
-        return over_frame.build(equity);
+        each_chain(static_cast<TradeRules&>(over_frame.rules),
+                   [&](auto& rule) { over_rows(rule, bars.rows()); });
+        std::unique_ptr<Strategy> strategy = over_frame.build(equity);
+        if (strategy->shape().reads_more) warn_of_bare_rows();
+        return strategy;
     });
 }
 
@@ -77,11 +90,9 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "it for a while. `stable_bars()` tells for how long, and `unstable()` waives the wait.",
         .constructor = constructor<"symbol", make>(),
         .methods =
-            {method<"long_on", "enter, exit=None",
-                    side<"long_on", &TradeRules::enter_long, &TradeRules::exit_long>>(
+            {method<"long_on", "enter, exit=None", side<"long_on", Side::buy>>(
                  "Hold the symbol from where `enter` is true until `exit` is; without `exit`, until a short begins."),
-             method<"short_on", "enter, exit=None",
-                    side<"short_on", &TradeRules::enter_short, &TradeRules::exit_short>>(
+             method<"short_on", "enter, exit=None", side<"short_on", Side::sell>>(
                  "Be short from where `enter` is true until `exit` is; without `exit`, until a long begins."),
              method<"rebalance_on", "signal", rebalance_on>(
                  "Bring the position back to its size on the bars where `signal` is true. `every(20)` does so on each\n"

@@ -1,6 +1,6 @@
 #include "spec/grammar/grammar.h"
 
-#include "spec/language/node.h"
+#include "spec/language/field_types.h"
 #include "spec/language/tags/families.h"
 
 namespace torvex {
@@ -22,16 +22,16 @@ Json default_of(const Omitted& omitted) {
 }
 
 // What a place takes, if expressions go there.
-void describe_slot(const char* key, const TagField& field, Json::Object& description) {
+void describe_slot(const char* key, const WrittenField& field, Json::Object& description) {
     if (field.slot == Slot::none) return;
     Json::List types;
     for (const PayloadType type : admitted(field.slot)) types.push_back(output_name(type));
     description.emplace(key, std::move(types));
 }
 
-Json describe(const TagField& field) {
+Json describe(const WrittenField& field) {
     Json::Object description{{"name", field.name},
-                             {"type", type_word(field.type)},
+                             {"type", row_of(field.type).word},
                              {"required", field.omitted.meaning == Omitted::required},
                              {"default", default_of(field.omitted)},
                              {"doc", text_or_null(field.doc)}};
@@ -44,10 +44,10 @@ Json describe(const Form& form) {
     Json::Object description{{"shape", shapes[form.shape]}, {"fields", Json::List()}, {"payload", nullptr}};
     if (form.shape == Form::map) {
         Json::List fields;
-        for (const TagField& field : form.fields()) fields.push_back(describe(field));
+        for (const WrittenField& field : form.fields()) fields.push_back(describe(field));
         description["fields"] = std::move(fields);
     } else if (form.shape != Form::unit) {
-        description["payload"] = type_word(form.fields()[0].type);
+        description["payload"] = row_of(form.fields()[0].type).word;
         describe_slot("payload_output", form.fields()[0], description);
     }
     if (!form.scope.empty()) description.emplace("scope", form.scope);

@@ -1,8 +1,8 @@
 #include "base/text.h"
 #include "base/version.h"
-#include "spec/document/root.h"
 #include "spec/grammar/grammar.h"
-#include "spec/strategies/rows.h"
+#include "spec/language/field_types.h"
+#include "spec/language/kinds/kinds.h"
 
 namespace torvex {
 namespace {
@@ -12,9 +12,6 @@ using List = Json::List;
 
 // --- pieces of a schema -----------------------------------------------------------------------------------
 
-Json defined(std::string_view name) { return Object{{"$ref", fill("#/$defs/{}", name)}}; }
-Json typed(std::string_view type) { return Object{{"type", type}}; }
-Json list_of(Json items) { return Object{{"type", "array"}, {"items", std::move(items)}}; }
 Json word(std::string_view text) { return Object{{"type", "string"}, {"const", text}}; }
 
 // An object with these properties and no others.
@@ -50,45 +47,7 @@ Json one_key_of(std::span<const std::string_view> names) {
 // What may stand for a value until the document is loaded.
 constexpr std::string_view kPlaceholders[] = {"equal_weight", "param", "undefined", "import", "slot"};
 
-Json or_placeholder(Json schema) { return Object{{"anyOf", List{std::move(schema), defined("placeholder")}}}; }
-
-Json value_schema(FieldType type) {
-    const auto text = [](std::string_view format) { return Object{{"type", "string"}, {"format", format}}; };
-    const auto whole = [](int least) { return Object{{"type", "integer"}, {"minimum", least}}; };
-    switch (type) {
-        case FieldType::node:
-            return defined("node");
-        case FieldType::node_list:
-            return list_of(defined("node"));
-        case FieldType::match_cases:
-            return list_of(defined("match_case"));
-        case FieldType::strategy:
-            return defined("strategy");
-        case FieldType::selection:
-            return defined("selection");
-        case FieldType::literal:
-            return Object{
-                {"oneOf", List{typed("number"), typed("string"), typed("boolean"), list_of(typed("number"))}}};
-        case FieldType::positive_uint:
-            return or_placeholder(whole(1));
-        case FieldType::uint:
-            return or_placeholder(whole(0));
-        case FieldType::number:
-            return or_placeholder(typed("number"));
-        case FieldType::str:
-            return or_placeholder(typed("string"));
-        case FieldType::symbol:
-            return or_placeholder(text("symbol"));
-        case FieldType::frequency:
-            return or_placeholder(text("frequency"));
-        case FieldType::number_list:
-            return list_of(typed("number"));
-        case FieldType::symbol_list:
-            return list_of(text("symbol"));
-        default:
-            return true;
-    }
-}
+Json schema_of(const WrittenField& field) { return row_of(field.type).schema(field); }
 
 Json default_value(const Omitted& omitted) {
     if (omitted.meaning == Omitted::expression) return omitted.tag.substr(1);
@@ -96,8 +55,8 @@ Json default_value(const Omitted& omitted) {
     return omitted.value;
 }
 
-Json field_schema(const TagField& field) {
-    const Json plain = value_schema(field.type);
+Json field_schema(const WrittenField& field) {
+    const Json plain = schema_of(field);
     if (!plain.object()) return plain;
     Object schema = *plain.object();
     if (!field.doc.empty()) schema.emplace("description", field.doc);
@@ -109,11 +68,11 @@ Json field_schema(const TagField& field) {
 
 Json form_schema(std::string_view name, const Form& form) {
     if (form.shape == Form::seq || form.shape == Form::newtype) {
-        return single_key(name, value_schema(form.fields()[0].type));
+        return single_key(name, schema_of(form.fields()[0]));
     }
     std::vector<Property> properties;
     bool needs_fields = false;
-    for (const TagField& field : form.fields()) {
+    for (const WrittenField& field : form.fields()) {
         const bool is_required = field.omitted.meaning == Omitted::required;
         properties.push_back({field.name, field_schema(field), is_required});
         needs_fields |= is_required;
@@ -151,52 +110,28 @@ Object expression_definitions() {
 
 // --- documents --------------------------------------------------------------------------------------------
 
-Json root_schema(std::string_view key) {
-    const RootKey& root = key == kRoot.key ? kRoot : key == kLeft.key ? kLeft : kRight;
-    return Object{
-        {"anyOf", List{typed("string"), defined("node")}},
-        {"default", root.default_tree()},
-        {"$comment",
-         fill("The traded series: a bare symbol, or `!pick { symbol, freq }`. Optional — omitted, it reads "
-              "`!pick { symbol: !param {}, freq: !param {} }`, and an unset placeholder drops its key.",
-              root.symbol_param, kFrequencyParam)}};
-}
-
-Json meta_schema() { return Object{{"$comment", "Free-form metadata; torvex never interprets it."}}; }
-
-// What a record's fields may hold. Each record within it has a definition of its own.
-Json field_of_record(const TagField& field) {
-    switch (field.type) {
-        case FieldType::root:
-            return root_schema(field.name);
-        case FieldType::other:
-            return meta_schema();
-        case FieldType::record:
-            return defined(field.record->category);
-        default:
-            return value_schema(field.type);
-    }
-}
-Json define(const Tag& record, Object& definitions) {
+// Each record within a record has a definition of its own.
+Json define(const RecordRow& record, Object& definitions) {
     std::vector<Property> properties;
-    for (const TagField& field : record.form.fields()) {
-        if (field.record) definitions.emplace(field.record->category, define(*field.record, definitions));
-        properties.push_back({field.name, field_of_record(field), field.omitted.meaning == Omitted::required});
+    for (const WrittenField& field : record.fields) {
+        if (field.record) definitions.emplace(field.record->definition, define(*field.record, definitions));
+        properties.push_back({field.name, schema_of(field), field.omitted.meaning == Omitted::required});
     }
     return closed_object(properties);
 }
 
 Object document_definitions() {
     const Json node = defined("node"), side = defined("side"), multi_side = defined("multi_side"),
-               basket_side = defined("basket_side"), universe = defined("universe"), meta = meta_schema();
-    const Json symbols = value_schema(FieldType::symbol_list);
+               basket_side = defined("basket_side"), universe = defined("universe"),
+               meta = schema_of({"meta", FieldType::other, {}, {}});
+    const Json symbols = schema_of({{}, FieldType::symbol_list, {}, {}});
     const Json strategy = Object{{"type", "object"}, {"minProperties", 1}};
     const Json children = Object{{"type", "array"}, {"items", defined("portfolio_child")}, {"minItems", 1}};
     // Beside expressions, weights may be listed child by child.
     const Json weights =
-        Object{{"anyOf", List{node, single_key("fixed", value_schema(FieldType::number_list))}}};
+        Object{{"anyOf", List{node, single_key("fixed", schema_of({{}, FieldType::number_list, {}, {}}))}}};
     Object definitions;
-    definitions.emplace("single", define(kSingleRow.fields, definitions));
+    definitions.emplace(kSingleRow.fields.definition, define(kSingleRow.fields, definitions));
     definitions.emplace("multi_side", definitions["side"]);
     definitions.merge(Object{
         {"basket_side", closed_object({{"stop_loss", node}, {"take_profit", node}})},
@@ -205,8 +140,8 @@ Object document_definitions() {
                                            {"group", typed("string")},
                                            {"strategy", strategy, true},
                                            {"meta", meta}})},
-        {"pairs", closed_object({{"left", root_schema("left")},
-                                 {"right", root_schema("right")},
+        {"pairs", closed_object({{"left", schema_of({"left", FieldType::root, {}, {}})},
+                                 {"right", schema_of({"right", FieldType::root, {}, {}})},
                                  {"enter", node},
                                  {"exit", node},
                                  {"stop_loss", node},

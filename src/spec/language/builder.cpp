@@ -3,18 +3,16 @@
 #include "base/text.h"
 #include "runtime/leaves/constant.h"
 #include "runtime/leaves/pick.h"
-#include "spec/document/trail.h"
+#include "spec/document/root.h"
+#include "spec/language/kinds/kinds.h"
+#include "strategies/shadow_run.h"
 
 namespace torvex {
 namespace {
 
-std::unexpected<Refusal> within_node(const Node& node, auto&& failed) {
-    return within(fill("!{} > ", node.tag().name), std::move(failed));
-}
-
 Result<AnyChain> build(const Node& node, Builder& builder) {
     try {
-        return node.tag().build(node, builder);
+        return node.tag().maker.build(node, builder);
     } catch (const std::bad_alloc&) {
         return refuse("there is not enough memory for its window");
     } catch (const Stopped& stop) {
@@ -22,15 +20,12 @@ Result<AnyChain> build(const Node& node, Builder& builder) {
     }
 }
 
-// Whether a node refuses its own fields, and not an expression among them.
-bool is_about_itself(const Refusal& refusal) { return split_trail(refusal.text()).tags.empty(); }
-
 // Something of the node's type, unless there is a fault in one of its expressions.
 Result<AnyChain> in_place_of(const Node& node, Builder& builder) {
-    for (const Node::Value& value : node.values()) {
-        const NodePtr* part = std::get_if<NodePtr>(&value);
+    for (const FieldValue& value : node.values()) {
+        const NodePtr& part = Written::pointer<NodePtr>(value);
         if (!part) continue;
-        if (Result<AnyChain> built = builder.expression(**part); !built) return built;
+        if (Result<AnyChain> built = builder.expression(*part); !built) return built;
     }
     if (node.type() == PayloadType::Atom) return Chain<Snapshot, Atom>(Pick());
     return Chain<Snapshot, double>(Value<Snapshot>(1.0));
@@ -41,11 +36,12 @@ Result<AnyChain> in_place_of(const Node& node, Builder& builder) {
 Result<AnyChain> Builder::expression(const Node& node) {
     Result<AnyChain> chain = build(node, *this);
     const bool has_stand_in = context_.refused_a_stand_in && node.is_open();
-    if (!chain && has_stand_in && node.tag().weighs_fields && is_about_itself(chain.error())) {
+    const bool is_about_itself = !chain && !chain.error().has_tags();  // and no expression within it
+    if (is_about_itself && has_stand_in && node.tag().weighs_fields) {
         *context_.refused_a_stand_in = true;
         chain = in_place_of(node, *this);
     }
-    if (!chain) return within_node(node, std::move(chain));
+    if (!chain) return within_tag(node.tag().name, std::move(chain));
     return chain;
 }
 
@@ -54,7 +50,7 @@ Result<Chain<Snapshot, Out>> Builder::typed(const Node& node) {
     Result<AnyChain> chain = expression(node);
     if (!chain) return std::unexpected(std::move(chain.error()));
     Result<Chain<Snapshot, Out>> converted = std::move(*chain).into<Out>();
-    if (!converted) return within_node(node, std::move(converted));
+    if (!converted) return within_tag(node.tag().name, std::move(converted));
     return converted;
 }
 template Result<Chain<Snapshot, double>> Builder::typed(const Node&);
@@ -75,6 +71,17 @@ Result<Joint<Book>> Builder::book(const NodePtr& source) const {
     return refuse(
         "!portfolio_book: not inside a portfolio weight scope — this source only makes sense in a portfolio's "
         "`weights:` expression");
+}
+
+// An embedded strategy sees the same columns, but neither the position nor the book around it. Bars without a
+// symbol are taken for those of the one that it trades.
+Result<ShadowRun> Builder::shadow_run(const Record& document) const {
+    BuiltStrategy strategy =
+        build_strategy(document, {.schema = context_.schema, .refused_a_stand_in = context_.refused_a_stand_in},
+                       ShadowRun::opening_equity);
+    if (!strategy) return std::unexpected(std::move(strategy.error()));
+    const std::set<std::string> symbols = picked_symbols(roots_of(document));
+    return ShadowRun(**strategy, Symbol(symbols.size() == 1 ? *symbols.begin() : ""));
 }
 
 }  // namespace torvex

@@ -40,13 +40,14 @@ public:
 
     // The series that a node reads: the one that it names, or else the document's own.
     Result<Chain<Snapshot, Atom>> series(const NodePtr& source);
-    Result<Chain<Snapshot, Atom>> picked(const Node& pick);
+    Result<Chain<Snapshot, Atom>> picked(const std::string* symbol, const std::string* freq,
+                                         const std::string* stream);
 
     // The book that a node reads: the one that it names, or else the strategy's.
     Result<Joint<Book>> book(const NodePtr& source) const;
 
     // A strategy within an expression, on an account of its own.
-    Result<ShadowRun> shadow_run(const Node& strategy) const;
+    Result<ShadowRun> shadow_run(const Record& strategy) const;
 
     const BuildContext& context() const { return context_; }
 

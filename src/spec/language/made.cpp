@@ -6,16 +6,8 @@
 
 namespace torvex {
 
-const Node::Value& Fields::next(FieldType type) {
-    const auto fields = node_.tag().form.fields();
-    std::size_t i = 0;
-    while (is_taken_[i] || fields[i].type != type) ++i;
-    is_taken_[i] = true;
-    return node_.values()[i];
-}
-
-Result<ShadowRun> Fields::take(As<ShadowRun>) {
-    return builder_.shadow_run(*std::get<NodePtr>(next(FieldType::strategy)));
+Result<ShadowRun> Given<ShadowRun>::take(const FieldValue& value, Builder& builder) {
+    return builder.shadow_run(*std::get<RecordPtr>(value));
 }
 
 Chain<Snapshot, double> line_of(Chain<Snapshot, Lines> lines, std::size_t line) {

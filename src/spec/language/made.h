@@ -1,10 +1,12 @@
-// Most tags are an indicator's maker and nothing else, and their rows say so: made<make::sma>.
+// Tags are built by makers, and their rows name them: made<make::sma>.
 //
-// A maker is given what its parameters ask for: an expression, a whole number or a real, each the next of its
-// kind among the fields, or the position or the book that the node reads. What it makes may be a refusal. An
-// operator then goes over the expressions of the node.
+// A maker is a function whose parameters say what it is given: fields of the node, each the first one that suits
+// and is not taken yet, and the position, the book or the builder besides. What it makes may be a refusal. An
+// operator then goes over expressions, which are fields before all others. A row whose fields are not just those
+// that its maker takes does not compile.
 #pragma once
 
+#include <functional>
 #include <tuple>
 
 #include "indicators/makers.h"
@@ -13,58 +15,194 @@
 
 namespace torvex {
 
-// The fields of a node, taken one after another.
+// --- parameters -------------------------------------------------------------------------------------------
+
+// What a parameter of each type is given. `suits` tells the fields that it can be given, if any.
+template <class Parameter>
+struct Given;
+
+template <FieldType... types>
+struct GivenOf {
+    static constexpr bool suits(const WrittenField& field) { return ((field.type == types) || ...); }
+};
+// A value that is always there.
+template <FieldType... types>
+struct GivenAlways {
+    static constexpr bool suits(const WrittenField& field) {
+        return GivenOf<types...>::suits(field) && field.omitted.meaning != Omitted::absent;
+    }
+};
+
+template <>
+struct Given<std::uint64_t> : GivenAlways<FieldType::positive_uint> {
+    static std::uint64_t take(const FieldValue& value, Builder&) {
+        return *std::get<Json>(value).unsigned_integer();
+    }
+};
+template <>
+struct Given<double> : GivenAlways<FieldType::number> {
+    static double take(const FieldValue& value, Builder&) { return *std::get<Json>(value).real(); }
+};
+template <>
+struct Given<Tolerance> : GivenOf<FieldType::number> {
+    static Tolerance take(const FieldValue& value, Builder&) {
+        const double* epsilon = std::get<Json>(value).real();
+        return epsilon ? Tolerance::of(*epsilon) : Tolerance();
+    }
+};
+template <>
+struct Given<const Json&> : GivenOf<FieldType::literal> {
+    static auto take(const FieldValue& value, Builder&) { return std::cref(std::get<Json>(value)); }
+};
+template <>
+struct Given<const std::string&> : GivenAlways<FieldType::str> {
+    static auto take(const FieldValue& value, Builder&) { return std::cref(*std::get<Json>(value).text()); }
+};
+template <>
+struct Given<const std::string*> : GivenOf<FieldType::str, FieldType::symbol, FieldType::frequency> {
+    static const std::string* take(const FieldValue& value, Builder&) { return std::get<Json>(value).text(); }
+};
+
+// An expression that gives a type. Where none names a series, the one is read that the document trades.
+template <class Out>
+struct Given<Chain<Snapshot, Out>> {
+    static constexpr bool suits(const WrittenField& field) {
+        const auto types = admitted(field.slot);
+        return GivenAlways<FieldType::node>::suits(field) && types.size() == 1 && types[0] == payload_type<Out>;
+    }
+    static Result<Chain<Snapshot, Out>> take(const FieldValue& value, Builder& builder) {
+        return builder.typed<Out>(*std::get<NodePtr>(value));
+    }
+};
+template <>
+struct Given<Chain<Snapshot, Atom>> {
+    static constexpr bool suits(const WrittenField& field) {
+        return field.type == FieldType::node && field.slot == Slot::atom;
+    }
+    static Result<Chain<Snapshot, Atom>> take(const FieldValue& value, Builder& builder) {
+        return builder.series(Written::pointer<NodePtr>(value));
+    }
+};
+template <>
+struct Given<AnyChain> : GivenAlways<FieldType::node> {
+    static Result<AnyChain> take(const FieldValue& value, Builder& builder) {
+        return builder.expression(*std::get<NodePtr>(value));
+    }
+};
+// The maker builds these itself.
+template <>
+struct Given<const NodePtr&> : GivenOf<FieldType::node> {
+    static auto take(const FieldValue& value, Builder&) { return std::cref(Written::pointer<NodePtr>(value)); }
+};
+template <>
+struct Given<const std::vector<NodePtr>&> : GivenAlways<FieldType::node_list> {
+    static auto take(const FieldValue& value, Builder&) {
+        return std::cref(std::get<std::vector<NodePtr>>(value));
+    }
+};
+template <>
+struct Given<const std::vector<RecordPtr>&> : GivenAlways<FieldType::record_list> {
+    static auto take(const FieldValue& value, Builder&) {
+        return std::cref(std::get<std::vector<RecordPtr>>(value));
+    }
+};
+
+template <>
+struct Given<ShadowRun> : GivenAlways<FieldType::strategy> {
+    static Result<ShadowRun> take(const FieldValue& value, Builder& builder);
+};
+// The book that is named, or else the strategy's.
+template <>
+struct Given<Joint<Book>> {
+    static constexpr bool suits(const WrittenField& field) {
+        return field.type == FieldType::node && field.slot == Slot::none;
+    }
+    static Result<Joint<Book>> take(const FieldValue& value, Builder& builder) {
+        return builder.book(Written::pointer<NodePtr>(value));
+    }
+};
+template <>
+struct Given<Joint<Position>> {
+    static Joint<Position> take(Builder& builder) { return builder.context().position; }
+};
+template <>
+struct Given<Builder&> {
+    static auto take(Builder& builder) { return std::ref(builder); }
+};
+
+template <class Parameter>
+concept TakesField = requires {
+    &Given<Parameter>::suits;
+};
+
+// --- what a maker made ------------------------------------------------------------------------------------
+
+template <class T>
+Result<T> as_result(T made) {
+    return made;
+}
+template <class T>
+Result<T> as_result(Result<T> made) {
+    return made;
+}
+template <class Made>
+using Unwrapped = decltype(as_result(std::declval<Made>()))::value_type;
+
+// --- fields -----------------------------------------------------------------------------------------------
+
+// The parameters that take fields, as the rows of tags want them.
+template <class... Parameters>
+constexpr auto fields_for(std::type_identity<std::tuple<Parameters...>>) {
+    std::array<bool (*)(const WrittenField&), (0 + ... + std::size_t{TakesField<Parameters>})> suits{};
+    std::size_t count = 0;
+    [[maybe_unused]] const auto add = [&]<class Parameter>(std::type_identity<Parameter>) {
+        if constexpr (TakesField<Parameter>) suits[count++] = Given<Parameter>::suits;
+    };
+    (add(std::type_identity<Parameters>()), ...);
+    return suits;
+}
+
+// Hands the fields out, one parameter after another.
 class Fields {
 public:
-    Fields(const Node& node, Builder& builder) : node_(node), builder_(builder) {}
+    Fields(const Written& written, const Places& places, Builder& builder)
+        : written_(written), next_(places.begin()), builder_(builder) {}
 
-    // Values for parameters of these types, up to the first refusal.
-    template <class... T>
-    Result<std::tuple<T...>> take_all() {
-        std::tuple<std::optional<T>...> taken;
+    // What parameters of these types are given, up to the first refusal.
+    template <class... Parameters>
+    auto take_all(std::type_identity<std::tuple<Parameters...>>) {
+        std::tuple<std::optional<decltype(take<Parameters>())>...> taken;
         Status status;
-        const auto fill_place = [&]<class One>(std::optional<One>& place) {
-            Result<One> one = take(std::type_identity<One>());
-            if (one) {
-                place = std::move(*one);
-            } else {
-                status = std::unexpected(std::move(one.error()));
-            }
+        const auto take_one = [&]<class Parameter>(auto& place, std::type_identity<Parameter>) {
+            place = take<Parameter>();
+            if (!*place) status = std::unexpected(std::move(place->error()));
             return status.has_value();
         };
-        std::apply([&](auto&... place) { (void)(fill_place(place) && ...); }, taken);
-        if (!status) return std::unexpected(std::move(status.error()));
-        return std::apply([](auto&... place) { return std::tuple<T...>(std::move(*place)...); }, taken);
+        return std::apply(
+            [&](auto&... place) -> Result<std::tuple<typename decltype(take<Parameters>())::value_type...>> {
+                (void)(take_one(place, std::type_identity<Parameters>()) && ...);
+                if (!status) return std::unexpected(std::move(status.error()));
+                return std::tuple(std::move(**place)...);
+            },
+            taken);
     }
 
 private:
-    template <class T>
-    using As = std::type_identity<T>;
-
-    Result<std::uint64_t> take(As<std::uint64_t>) {
-        return *std::get<Json>(next(FieldType::positive_uint)).unsigned_integer();
-    }
-    Result<double> take(As<double>) { return *std::get<Json>(next(FieldType::number)).real(); }
-    Result<Tolerance> take(As<Tolerance>) {
-        const double* epsilon = std::get<Json>(next(FieldType::number)).real();
-        return epsilon ? Tolerance::of(*epsilon) : Tolerance();
-    }
-    Result<Joint<Position>> take(As<Joint<Position>>) { return builder_.context().position; }
-    Result<Joint<Book>> take(As<Joint<Book>>) { return builder_.book(expression()); }
-    Result<ShadowRun> take(As<ShadowRun>);
-    Result<Chain<Snapshot, Atom>> take(As<Chain<Snapshot, Atom>>) { return builder_.series(expression()); }
-    template <class Out>
-    Result<Chain<Snapshot, Out>> take(As<Chain<Snapshot, Out>>) {
-        return builder_.typed<Out>(*expression());
+    template <class Parameter>
+    auto take() {
+        if constexpr (TakesField<Parameter>) {
+            return as_result(Given<Parameter>::take(written_.values()[*next_++], builder_));
+        } else {
+            return as_result(Given<Parameter>::take(builder_));
+        }
     }
 
-    const NodePtr& expression() { return std::get<NodePtr>(next(FieldType::node)); }
-    const Node::Value& next(FieldType type);
-
-    const Node& node_;
+    const Written& written_;
+    Places::const_iterator next_;
     Builder& builder_;
-    std::array<bool, Form::most_fields> is_taken_{};
 };
+
+// --- chains -----------------------------------------------------------------------------------------------
 
 // Compiled once for each signature, in made.cpp.
 template <class Out, class... Ins>
@@ -80,26 +218,7 @@ Chain<Snapshot, T> always(T value) {
 // One line of what gives several.
 Chain<Snapshot, double> line_of(Chain<Snapshot, Lines> lines, std::size_t line);
 
-// --- what a maker made ------------------------------------------------------------------------------------
-
-template <class T>
-Result<T> as_result(T made) {
-    return made;
-}
-template <class T>
-Result<T> as_result(Result<T> made) {
-    return made;
-}
-
-template <class Made>
-struct Unwrapped {
-    using type = Made;
-};
-template <class T>
-struct Unwrapped<Result<T>> {
-    using type = T;
-};
-
+inline AnyChain finished(AnyChain chain, std::tuple<>, std::size_t) { return chain; }
 template <class Out>
 AnyChain finished(Chain<Snapshot, Out> chain, std::tuple<>, std::size_t line) {
     if constexpr (std::is_same_v<Out, Lines>) {
@@ -118,30 +237,42 @@ AnyChain finished(std::unique_ptr<Operator<Out, Ins...>> op, std::tuple<Chain<Sn
 }
 
 // The expressions that an operator goes over. A chain has its own already.
-template <class Out>
-Result<std::tuple<>> sources_for(Fields&, std::type_identity<Chain<Snapshot, Out>>) {
-    return std::tuple<>();
-}
+template <class Made>
+struct SourcesFor {
+    using type = std::tuple<>;
+};
 template <class Out, class... Ins>
-auto sources_for(Fields& fields, std::type_identity<std::unique_ptr<Operator<Out, Ins...>>>) {
-    return fields.take_all<Chain<Snapshot, Ins>...>();
-}
+struct SourcesFor<std::unique_ptr<Operator<Out, Ins...>>> {
+    using type = std::tuple<Chain<Snapshot, Ins>...>;
+};
 
-template <class Made, class... Parameters>
-Result<AnyChain> made_by(Made (*maker)(Parameters...), Fields fields, std::size_t line) {
-    auto sources = sources_for(fields, std::type_identity<typename Unwrapped<Made>::type>());
-    if (!sources) return std::unexpected(std::move(sources.error()));
-    auto parameters = fields.take_all<Parameters...>();
-    if (!parameters) return std::unexpected(std::move(parameters.error()));
-    auto made = as_result(std::apply(maker, std::move(*parameters)));
-    if (!made) return std::unexpected(std::move(made.error()));
-    return finished(std::move(*made), std::move(*sources), line);
-}
+// --- makers -----------------------------------------------------------------------------------------------
 
-// The build function of a tag. `line` is the one that the tag reads, of what gives several.
+template <auto maker>
+struct MakerOf;
+template <class Made, class... Parameters, Made (*maker)(Parameters...)>
+struct MakerOf<maker> {
+    using Sources = SourcesFor<Unwrapped<Made>>::type;
+    using Others = std::tuple<Parameters...>;
+
+    static constexpr auto parameters = fields_for(
+        std::type_identity<decltype(std::tuple_cat(std::declval<Sources>(), std::declval<Others>()))>());
+
+    template <std::size_t line>
+    static Result<AnyChain> build(const Node& node, Builder& builder) {
+        Fields fields(node, node.tag().places, builder);
+        auto sources = fields.take_all(std::type_identity<Sources>());
+        if (!sources) return std::unexpected(std::move(sources.error()));
+        auto others = fields.take_all(std::type_identity<Others>());
+        if (!others) return std::unexpected(std::move(others.error()));
+        auto made = as_result(std::apply(maker, std::move(*others)));
+        if (!made) return std::unexpected(std::move(made.error()));
+        return finished(std::move(*made), std::move(*sources), line);
+    }
+};
+
+// `line` is the one that the tag reads, of what gives several.
 template <auto maker, std::size_t line = 0>
-Result<AnyChain> made(const Node& node, Builder& builder) {
-    return made_by(maker, Fields(node, builder), line);
-}
+inline constexpr Maker made{MakerOf<maker>::template build<line>, MakerOf<maker>::parameters};
 
 }  // namespace torvex

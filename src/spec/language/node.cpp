@@ -12,12 +12,12 @@ std::optional<PayloadType> type_of_literal(const Json& literal) {
     return {};  // a list, or a placeholder
 }
 
-std::optional<PayloadType> type_of(const Tag& tag, const std::vector<Node::Value>& values) {
+std::optional<PayloadType> type_of(const Tag& tag, const std::vector<FieldValue>& values) {
     if (tag.yields.rule == Yields::always) return tag.yields.type;
     if (tag.yields.rule == Yields::when_built || values.empty()) return {};
     if (tag.yields.rule == Yields::literal) return type_of_literal(std::get<Json>(values[0]));
     const auto fields = tag.form.fields();
-    const auto passed_on = std::ranges::find(fields, Slot::any, &TagField::slot) - fields.begin();
+    const auto passed_on = std::ranges::find(fields, Slot::any, &WrittenField::slot) - fields.begin();
     return std::get<NodePtr>(values[passed_on])->type();
 }
 
@@ -42,42 +42,45 @@ Status check_part(const Node& node, std::string_view slot, Slot wanted, const No
                        names_of(types), part.tag().name, type_name(*part.type()), hint_for(part)));
 }
 
-bool holds_cases(const TagField& field) { return field.type == FieldType::match_cases; }
+// The expressions in a list of records are their values.
+std::string_view slot_name(const WrittenField& field) { return field.record ? "case value" : field.name; }
 
-std::string_view slot_name(const TagField& field) { return holds_cases(field) ? "case value" : field.name; }
-
-// The expression in an item of a list: of a case its value, unless a placeholder stands for the case.
-const Node* expression_in(const TagField& field, const Node& item) {
-    if (!holds_cases(field)) return &item;
-    return item.values().empty() ? nullptr : item.part("value").get();
+Status check_items(const Node& node, const WrittenField& field, const FieldValue& value) {
+    const auto check = [&](const Node& part) { return check_part(node, slot_name(field), field.slot, part); };
+    if (const auto* parts = std::get_if<std::vector<NodePtr>>(&value)) {
+        for (const NodePtr& part : *parts) {
+            if (Status status = check(*part); !status) return status;
+        }
+    }
+    if (const auto* cases = std::get_if<std::vector<RecordPtr>>(&value)) {
+        for (const RecordPtr& one : *cases) {
+            if (one->values().empty()) continue;  // a placeholder stands for it
+            if (Status status = check(*one->node("value")); !status) return status;
+        }
+    }
+    return {};
 }
 
 }  // namespace
 
-Node::Node(const Tag& tag, std::vector<Value> values, bool is_open)
-    : tag_(tag), values_(std::move(values)), is_open_(is_open), type_(type_of(tag, values_)) {}
-
-const Node::Value& Node::value(std::string_view field) const {
-    const auto fields = tag_.form.fields();
-    return values_.at(std::ranges::find(fields, field, &TagField::name) - fields.begin());
+const FieldValue& Written::value(std::string_view name) const {
+    const auto field = std::ranges::find(fields_, name, &WrittenField::name);
+    if (field == fields_.end()) throw InvariantFailure(fill("there is no field `{}`", name));
+    return values_.at(field - fields_.begin());
 }
 
+Node::Node(const Tag& tag, std::vector<FieldValue> values, bool is_open)
+    : Written(tag.form.fields(), std::move(values), is_open), tag_(tag), type_(type_of(tag, this->values())) {}
+
 Status check_parts(const Node& node) {
-    const auto fields = node.tag().form.fields();
+    const auto fields = node.fields();
     for (std::size_t i = 0; i < node.values().size(); ++i) {
-        const NodePtr* part = std::get_if<NodePtr>(&node.values()[i]);
-        if (!part || !*part) continue;
-        if (Status status = check_part(node, fields[i].name, fields[i].slot, **part); !status) return status;
+        const NodePtr& part = Written::pointer<NodePtr>(node.values()[i]);
+        if (!part) continue;
+        if (Status status = check_part(node, fields[i].name, fields[i].slot, *part); !status) return status;
     }
     for (std::size_t i = 0; i < node.values().size(); ++i) {
-        const auto* items = std::get_if<std::vector<NodePtr>>(&node.values()[i]);
-        if (!items) continue;
-        for (const NodePtr& item : *items) {
-            const Node* part = expression_in(fields[i], *item);
-            if (!part) continue;
-            if (Status status = check_part(node, slot_name(fields[i]), fields[i].slot, *part); !status)
-                return status;
-        }
+        if (Status status = check_items(node, fields[i], node.values()[i]); !status) return status;
     }
     return {};
 }
@@ -93,13 +96,13 @@ std::vector<SlotDemand> slot_demands(std::string_view name) {
     const Tag* tag = find_expression_tag(name);
     if (!tag) return {};
     // In the order in which they are checked: lists after single expressions, and last what takes any type.
-    const auto turn = [](const TagField& field) {
+    const auto turn = [](const WrittenField& field) {
         return field.slot == Slot::any ? 2 : field.type != FieldType::node;
     };
-    std::vector<TagField> fields(tag->form.fields().begin(), tag->form.fields().end());
+    std::vector<WrittenField> fields(tag->form.fields().begin(), tag->form.fields().end());
     std::ranges::stable_sort(fields, {}, turn);
     std::vector<SlotDemand> demands;
-    for (const TagField& field : fields) {
+    for (const WrittenField& field : fields) {
         if (field.slot != Slot::none) demands.push_back({slot_name(field), admitted(field.slot)});
     }
     return demands;

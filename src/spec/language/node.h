@@ -11,38 +11,69 @@
 
 namespace torvex {
 
+class Node;
+class Record;
 using NodePtr = std::shared_ptr<const Node>;
+using RecordPtr = std::shared_ptr<const Record>;
 
-class Node {
+// What a field holds: a value as it was written, or what was read from it. Absent fields hold null.
+using FieldValue = std::variant<Json, NodePtr, std::vector<NodePtr>, RecordPtr, std::vector<RecordPtr>>;
+
+// What an author wrote, field by field.
+class Written {
 public:
-    // What a field holds: a number, a text or a literal, an expression, or a list of expressions or records.
-    // Absent fields hold null.
-    using Value = std::variant<Json, NodePtr, std::vector<NodePtr>>;
+    // One value for each field, or none at all where a placeholder stands for the whole. `is_open` where one
+    // stands for some of it.
+    Written(std::span<const WrittenField> fields, std::vector<FieldValue> values, bool is_open)
+        : fields_(fields), values_(std::move(values)), is_open_(is_open) {}
 
-    // One value for each field of the tag's form. `is_open` where one of them stands for a placeholder.
-    Node(const Tag& tag, std::vector<Value> values, bool is_open = false);
+    std::span<const WrittenField> fields() const { return fields_; }
+    const std::vector<FieldValue>& values() const { return values_; }
+    bool is_open() const { return is_open_; }
+
+    // What a field holds, by its name. Expressions and records that are absent are null.
+    const Json& scalar(std::string_view field) const { return std::get<Json>(value(field)); }
+    const NodePtr& node(std::string_view field) const { return pointer<NodePtr>(value(field)); }
+    const RecordPtr& record(std::string_view field) const { return pointer<RecordPtr>(value(field)); }
+
+    template <class Pointer>
+    static const Pointer& pointer(const FieldValue& value) {
+        static const Pointer absent;
+        const Pointer* held = std::get_if<Pointer>(&value);
+        return held ? *held : absent;
+    }
+
+private:
+    const FieldValue& value(std::string_view field) const;
+
+    std::span<const WrittenField> fields_;
+    std::vector<FieldValue> values_;
+    bool is_open_;
+};
+
+class Node : public Written {
+public:
+    Node(const Tag& tag, std::vector<FieldValue> values, bool is_open = false);
 
     const Tag& tag() const { return tag_; }
-    bool is_open() const { return is_open_; }
-    const std::vector<Value>& values() const { return values_; }
-
-    // What a field holds, by its name.
-    const Json& scalar(std::string_view field) const { return std::get<Json>(value(field)); }
-    const NodePtr& part(std::string_view field) const { return std::get<NodePtr>(value(field)); }
-    const std::vector<NodePtr>& parts(std::string_view field) const {
-        return std::get<std::vector<NodePtr>>(value(field));
-    }
 
     // What the expression gives, where that can be told before it is built.
     std::optional<PayloadType> type() const { return type_; }
 
 private:
-    const Value& value(std::string_view field) const;
-
     const Tag& tag_;
-    std::vector<Value> values_;
-    bool is_open_;
     std::optional<PayloadType> type_;
+};
+
+class Record : public Written {
+public:
+    Record(const RecordRow& row, std::vector<FieldValue> values, bool is_open = false)
+        : Written(row.fields, std::move(values), is_open), row_(row) {}
+
+    const RecordRow& row() const { return row_; }
+
+private:
+    const RecordRow& row_;
 };
 
 // --- types --------------------------------------------------------------------------------------------------

@@ -1,10 +1,13 @@
 #include "spec/language/reader.h"
 
+#include <map>
+
 #include "base/records.h"
 #include "base/text.h"
 #include "spec/document/rewrite.h"
 #include "spec/document/root.h"
-#include "spec/language/values.h"
+#include "spec/language/field_types.h"
+#include "spec/language/kinds/kinds.h"
 
 namespace torvex {
 namespace {
@@ -21,7 +24,7 @@ const Schedule* find_schedule(std::string_view word) {
     return found == std::end(kSchedules) ? nullptr : found;
 }
 
-NodePtr node(const Tag& tag, std::vector<Node::Value> values, bool is_open = false) {
+NodePtr node(const Tag& tag, std::vector<FieldValue> values, bool is_open = false) {
     return std::make_shared<const Node>(tag, std::move(values), is_open);
 }
 NodePtr constant(Json value) {
@@ -40,13 +43,8 @@ Result<NodePtr> equal_weight(const Json& body) {
     return constant(1.0 / static_cast<double>(*legs));
 }
 
-std::unexpected<Refusal> within_tag(std::string_view name, auto&& failed) {
-    return within(fill("!{} > ", name), std::move(failed));
-}
-
 // What a check expects behind a tag: "struct variant NodeSpecRaw::BbUpper".
-std::string variant_of(const Tag& tag) {
-    const std::string_view name = tag.name;
+std::string variant_of(std::string_view choice, std::string_view name) {
     std::string variant;
     for (std::size_t i = 0; i < name.size(); ++i) {
         const bool begins_word = i == 0 || name[i - 1] == '_';
@@ -54,7 +52,6 @@ std::string variant_of(const Tag& tag) {
     }
     if (name == "stddev") variant = "StdDev";
     if (name == "zscore") variant = "ZScore";
-    const std::string_view choice = tag.kind == Kind::preset ? "StrategyPreset" : "NodeSpecRaw";
     return fill("struct variant {}::{}", choice, variant);
 }
 
@@ -63,6 +60,74 @@ std::unexpected<Refusal> refuse_unknown(std::string_view what, std::string_view 
     std::vector<std::string_view> names;
     std::ranges::transform(known, std::back_inserter(names), name_of);
     return refuse(unknown_name(what, name, names));
+}
+
+// --- values that are written out --------------------------------------------------------------------------
+
+// A value with its kind, for messages.
+std::string diagnosed(const Json& value) {
+    if (value.object()) return "map " + value.write();
+    if (value.list()) return "sequence " + value.write();
+    return value.text() ? "string " + quoted(*value.text()) : value.write();
+}
+
+std::optional<double> number_in(const Json& value) {
+    double number = 0.0;
+    if (value.is_null() || !load(value, number)) return {};
+    return number;
+}
+
+// Its numbers become reals.
+Result<Json> read_literal(const Json& written) {
+    if (written.text() || written.boolean()) return written;
+    if (const auto number = number_in(written)) return Json(*number);
+    if (!written.list()) {
+        return refuse(
+            fill("!value takes a number (a constant scalar), a bool (a constant signal), a string (a constant "
+                 "string, for !eq / !ne), or a list of numbers (a per-child weight vector), got {}",
+                 diagnosed(written)));
+    }
+    Json::List numbers;
+    for (const Json& item : *written.list()) {
+        const auto number = number_in(item);
+        if (!number) {
+            return refuse(
+                fill("!value list element {}: expected number, got {}", numbers.size(), diagnosed(item)));
+        }
+        numbers.push_back(*number);
+    }
+    return numbers;
+}
+
+// The expressions that stand for fields which are left out: every document shares them.
+const NodePtr& default_expression(std::string_view written) {
+    static const auto expressions = [] {
+        std::map<std::string_view, NodePtr> expressions;
+        for (const Tag* tag : expression_tags()) {
+            for (const WrittenField& field : tag->form.fields()) {
+                if (field.omitted.meaning != Omitted::expression) continue;
+                expressions.try_emplace(field.omitted.tag, *Reader().expression(field.omitted.tag.substr(1)));
+            }
+        }
+        return expressions;
+    }();
+    return expressions.find(written)->second;
+}
+
+// What a field is that the author leaves out: its default, or nothing, or a refusal.
+Result<FieldValue> left_out(const WrittenField& field) {
+    switch (field.omitted.meaning) {
+        case Omitted::required:
+            return refuse(fill("missing field `{}`", field.name));
+        case Omitted::expression:
+            return default_expression(field.omitted.tag);
+        case Omitted::integer:
+            return Json(static_cast<std::uint64_t>(field.omitted.value));
+        case Omitted::real:
+            return Json(field.omitted.value);
+        default:
+            return Json();
+    }
 }
 
 }  // namespace
@@ -90,9 +155,9 @@ Result<NodePtr> Reader::in_any_spelling(const Json& value) const {
         return is_tag ? tagged(*word, {}) : constant(value);
     }
     if (const auto* tag = sole_member(value)) return tagged(tag->first, tag->second);
-    const Result<Json> literal = read_literal(filled_in(value));
-    if (!literal) return refuse_type(value, "a tagged value");
-    return constant(*literal);
+    const Result<Json> read = literal(value);
+    if (!read) return refuse_type(value, "a tagged value");
+    return constant(*read);
 }
 
 Result<NodePtr> Reader::tagged(std::string_view name, const Json& body) const {
@@ -126,13 +191,12 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
     if (has_fields && open(body, Demand::table)) return node(tag, {}, true);
     switch (tag.form.shape) {
         case Form::map:
-            return with_fields(tag, body, fields_of(tag));
+            return with_fields<Node>(tag, tag.form.fields(), body, variant("NodeSpecRaw", tag.name));
         case Form::unit:
             if (!body.object() || !body.object()->empty()) return refuse_type(body, "unit");
             return node(tag, {});
         default: {
-            const TagField& field = tag.form.fields()[0];
-            Result<Node::Value> read = value(tag, field, body);
+            Result<FieldValue> read = value(tag.form.fields()[0], body);
             if (!read) return std::unexpected(read.error());
             return node(tag, {std::move(*read)}, holes_ && hole_in(body));
         }
@@ -140,67 +204,65 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
 }
 
 // What messages call the fields behind a tag.
-std::string Reader::fields_of(const Tag& tag) const { return holes_ ? variant_of(tag) : "struct variant"; }
+std::string Reader::variant(std::string_view choice, std::string_view name) const {
+    return holes_ ? variant_of(choice, name) : "struct variant";
+}
 
 // --- records ----------------------------------------------------------------------------------------------
 
-Result<NodePtr> Reader::preset(const Tag& row, const Json& body) const {
-    if (body.is_null()) return refuse_type(body, fields_of(row));
-    return with_body(row, body);
+Result<RecordPtr> Reader::strategy(const Json& value, DocumentKind kind) const {
+    if (kind == DocumentKind::single && is_preset(value)) {
+        const auto& [name, body] = *sole_member(value);
+        const auto name_of = [](const StrategyRow& row) { return row.fields.name; };
+        const std::string expected = variant("StrategyPreset", name);
+        if (body.is_null()) return refuse_type(body, expected);
+        return record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
+    }
+    Result<const StrategyRow*> row = row_of(kind);
+    if (!row) return std::unexpected(std::move(row.error()));
+    return record((*row)->fields, value);
 }
 
-Result<NodePtr> Reader::record(const Tag& row, const Json& value) const {
-    if (open(value, Demand::table)) return node(row, {}, true);
-    return with_fields(row, value.is_null() ? Json::Object() : value, fill("struct {}", row.name));
+Result<RecordPtr> Reader::record(const RecordRow& row, const Json& value) const {
+    return record(row, value.is_null() ? Json::Object() : value, fill("struct {}", row.name));
+}
+Result<RecordPtr> Reader::record(const RecordRow& row, const Json& value, std::string_view expected) const {
+    if (open(value, Demand::table)) return std::make_shared<const Record>(row, std::vector<FieldValue>(), true);
+    return with_fields<Record>(row, row.fields, value, expected);
 }
 
 // Tells the first fault in the order of the keys, and only then what is missing, in the order of the fields.
-Result<NodePtr> Reader::with_fields(const Tag& tag, const Json& body, std::string_view expected) const {
+template <class Part>
+Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::span<const WrittenField> fields,
+                                                        const Json& body, std::string_view expected) const {
     if (!body.object()) return refuse_type(body, expected);
-    const auto fields = tag.form.fields();
-    std::vector<Node::Value> values(fields.size());
+    std::vector<FieldValue> values(fields.size());
     bool has_stand_in = false;
     for (const auto& [key, written] : *body.object()) {
-        const auto field = std::ranges::find(fields, key, &TagField::name);
-        if (field == fields.end()) return refuse_unknown("field", key, fields, &TagField::name);
-        Result<Node::Value> read = value(tag, *field, written);
-        if (!read) return std::unexpected(read.error());
+        const auto field = std::ranges::find(fields, key, &WrittenField::name);
+        if (field == fields.end()) return refuse_unknown("field", key, fields, &WrittenField::name);
+        Result<FieldValue> read = value(*field, written);
+        if (!read) return std::unexpected(std::move(read.error()));
         values[field - fields.begin()] = std::move(*read);
         has_stand_in |= holes_ && hole_in(written);
     }
     for (std::size_t i = 0; i < fields.size(); ++i) {
         if (body.object()->contains(fields[i].name)) continue;
-        Result<Node::Value> omitted = left_out(fields[i]);
-        if (!omitted) return std::unexpected(omitted.error());
+        Result<FieldValue> omitted = left_out(fields[i]);
+        if (!omitted) return std::unexpected(std::move(omitted.error()));
         values[i] = std::move(*omitted);
     }
-    return node(tag, std::move(values), has_stand_in);
+    return std::make_shared<const Part>(row, std::move(values), has_stand_in);
 }
 
-Result<Node::Value> Reader::value(const Tag& tag, const TagField& field, const Json& written) const {
-    if (field.type == FieldType::root) return root(written);
-    if (written.is_null() && field.omitted.meaning == Omitted::absent) return absent(field);
-    if (field.type == FieldType::other) return written;
-    if (field.type == FieldType::record) return record(*field.record, written);
-    if (field.type == FieldType::node) {
-        const bool is_typed = tag.kind == Kind::record && field.slot != Slot::none;
-        return is_typed ? expression(written, admitted(field.slot)[0]) : expression(written);
-    }
-    if (open(written, demanded_by(field))) return stand_in(field, written);
-    if (field.type == FieldType::strategy) return strategy(written, detect_embedded_kind(written));
-    if (field.type != FieldType::node_list && field.type != FieldType::match_cases)
-        return read_scalar(field, filled_in(written));
-
-    std::vector<NodePtr> parts;
-    if (written.is_null()) return parts;
-    if (!written.list()) return refuse_type(written, "a sequence");
-    for (const Json& item : *written.list()) {
-        Result<NodePtr> part =
-            field.type == FieldType::node_list ? expression(item) : record(*field.record, item);
-        if (!part) return std::unexpected(part.error());
-        parts.push_back(std::move(*part));
-    }
-    return parts;
+Result<FieldValue> Reader::value(const WrittenField& field, const Json& written) const {
+    if (written.is_null() && field.omitted.meaning == Omitted::absent) return Json();
+    const FieldTypeRow& type = row_of(field.type);
+    if (!type.demand || !open(written, *type.demand)) return type.read(*this, field, written);
+    const bool has_number = field.omitted.meaning == Omitted::integer || field.omitted.meaning == Omitted::real;
+    if (has_number) return left_out(field);
+    if (type.stand_in.empty()) return written;
+    return type.read(*this, field, *parse_json(type.stand_in));
 }
 
 // Whether a placeholder without a value stands here, of which the place demands something.
@@ -211,14 +273,13 @@ std::optional<HoleMark> Reader::open(const Json& value, Demand demand) const {
     return hole;
 }
 
-// A list of numbers, of which some may be open.
-Json Reader::filled_in(const Json& written) const {
-    if (!holes_ || !written.list()) return written;
+Result<Json> Reader::literal(const Json& written) const {
+    if (!holes_ || !written.list()) return read_literal(written);
     Json::List items = *written.list();
     for (Json& item : items) {
         if (open(item, Demand::number)) item = 1.0;
     }
-    return items;
+    return read_literal(items);
 }
 
 // --- roots ------------------------------------------------------------------------------------------------

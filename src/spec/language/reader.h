@@ -18,27 +18,30 @@ public:
     // One that gives a type, as far as that can be told before it is built.
     Result<NodePtr> expression(const Json& value, PayloadType required) const;
 
-    // The fields of a record, which has a row of its own though nobody writes its name. Its expressions give
-    // what their places demand.
-    Result<NodePtr> record(const Tag& row, const Json& value) const;
+    // The fields of a record. Its expressions give what their places demand.
+    Result<RecordPtr> record(const RecordRow& row, const Json& value) const;
+
+    // A whole strategy, as documents of its kind write it.
+    Result<RecordPtr> strategy(const Json& value, DocumentKind kind) const;
+
+    // A constant: a number, a text, a boolean or a list of numbers.
+    Result<Json> literal(const Json& written) const;
 
     // The series that a document trades, in its full form.
     Result<Json> root(const Json& value) const;
-
-    // A whole strategy, as documents of its kind write it (spec/strategies/).
-    Result<NodePtr> strategy(const Json& value, DocumentKind kind) const;
 
 private:
     Result<NodePtr> in_any_spelling(const Json& value) const;
     Result<NodePtr> tagged(std::string_view name, const Json& body) const;
     Result<NodePtr> wrapper(const Tag& tag, const Json& body) const;
-    Result<NodePtr> preset(const Tag& row, const Json& body) const;
-    std::string fields_of(const Tag& tag) const;
     Result<NodePtr> with_body(const Tag& tag, const Json& body) const;
-    Result<NodePtr> with_fields(const Tag& tag, const Json& body, std::string_view expected) const;
-    Result<Node::Value> value(const Tag& tag, const TagField& field, const Json& written) const;
+    Result<RecordPtr> record(const RecordRow& row, const Json& value, std::string_view expected) const;
+    template <class Part>
+    Result<std::shared_ptr<const Part>> with_fields(const auto& row, std::span<const WrittenField> fields,
+                                                    const Json& body, std::string_view expected) const;
+    std::string variant(std::string_view choice, std::string_view name) const;
+    Result<FieldValue> value(const WrittenField& field, const Json& written) const;
     std::optional<HoleMark> open(const Json& value, Demand demand) const;
-    Json filled_in(const Json& written) const;
 
     Holes* holes_;
 };

@@ -22,13 +22,11 @@ Result<std::optional<StreamId>> picked_stream(const std::string* freq, const std
     return StreamId(*frequency);
 }
 
-Result<Selector> selector_of(const Node& pick) {
-    const std::string* symbol = pick.scalar("symbol").text();
-    Result<std::optional<StreamId>> stream =
-        picked_stream(pick.scalar("freq").text(), pick.scalar("stream").text());
-    if (!stream) return std::unexpected(std::move(stream.error()));
-    if (!symbol) return Selector{{}, std::move(*stream)};
-    if (!symbol->empty()) return Selector{Symbol(*symbol), std::move(*stream)};
+Result<Selector> selector_of(const std::string* symbol, const std::string* freq, const std::string* stream) {
+    Result<std::optional<StreamId>> picked = picked_stream(freq, stream);
+    if (!picked) return std::unexpected(std::move(picked.error()));
+    if (!symbol) return Selector{{}, std::move(*picked)};
+    if (!symbol->empty()) return Selector{Symbol(*symbol), std::move(*picked)};
     return refuse("`symbol` is empty; give an asset name, or omit the key to read the blessed series");
 }
 
@@ -48,7 +46,8 @@ Result<Chain<Snapshot, Atom>> Builder::series(const NodePtr& source) {
     const Result<NodePtr> root = Reader().expression(context_.root);
     if (!root) return std::unexpected(root.error());
     if ((*root)->tag().name == "pick") {
-        Result<Selector> selector = selector_of(**root);
+        const auto text = [&](std::string_view field) { return (*root)->scalar(field).text(); };
+        Result<Selector> selector = selector_of(text("symbol"), text("freq"), text("stream"));
         if (!selector) return std::unexpected(std::move(selector.error()));
         return selector->is_empty() ? Pick() : Pick::matching_or_sole(std::move(*selector));
     }
@@ -58,8 +57,9 @@ Result<Chain<Snapshot, Atom>> Builder::series(const NodePtr& source) {
 }
 
 // What names nothing reads the root, and what names a stream alone that stream of the root's symbol.
-Result<Chain<Snapshot, Atom>> Builder::picked(const Node& pick) {
-    Result<Selector> selector = selector_of(pick);
+Result<Chain<Snapshot, Atom>> Builder::picked(const std::string* symbol, const std::string* freq,
+                                              const std::string* stream) {
+    Result<Selector> selector = selector_of(symbol, freq, stream);
     if (!selector) return std::unexpected(std::move(selector.error()));
     if (selector->is_empty()) return series({});
     if (selector->symbol) return Pick::matching(std::move(*selector));

@@ -7,41 +7,10 @@
 
 namespace torvex {
 
-std::string_view type_word(FieldType type) {
-    static constexpr std::string_view words[] = {
-        "node",          "node_list",   "match_cases", "strategy", "selection", "literal",
-        "positive_uint", "uint",        "number",      "str",      "symbol",    "frequency",
-        "number_list",   "symbol_list", "other",       "root",     "record"};
-    return words[static_cast<std::size_t>(type)];
-}
-
 std::string_view kind_name(Kind kind) {
-    static constexpr std::string_view names[] = {"source",    "indicator", "function", "operator",
-                                                 "predicate", "selection", "universe", "weighting",
-                                                 "document",  "record",    "preset"};
+    static constexpr std::string_view names[] = {"source",    "indicator", "function",  "operator", "predicate",
+                                                 "selection", "universe",  "weighting", "document"};
     return names[static_cast<std::size_t>(kind)];
-}
-
-std::span<const PayloadType> admitted(Slot slot) {
-    using enum PayloadType;
-    static constexpr PayloadType atom[]{Atom}, candle[]{Candle}, real_or_str[]{Real, Str},
-        bool_or_real[]{Bool, Real};
-    switch (slot) {
-        case Slot::real:
-            return std::span(real_or_str).first(1);
-        case Slot::boolean:
-            return std::span(bool_or_real).first(1);
-        case Slot::atom:
-            return atom;
-        case Slot::candle:
-            return candle;
-        case Slot::real_or_str:
-            return real_or_str;
-        case Slot::bool_or_real:
-            return bool_or_real;
-        default:
-            return {};
-    }
 }
 
 std::span<const Tag* const> expression_tags() {

@@ -1,102 +1,70 @@
 // The rows of the table that the whole language is made of: what an author may write under each tag, what that
 // gives and how it is built. Reading, checking, building and describing documents all go by these rows.
-//
-// An expression such as `!ema {period: 20}` is a tag with its fields. So is every record within a document,
-// such as a case of `!match`, though the name of a record is never written.
 #pragma once
 
 #include <algorithm>
 #include <array>
 #include <initializer_list>
-#include <span>
 
-#include "runtime/any_chain.h"
+#include "spec/language/field.h"
 
 namespace torvex {
-
-// --- fields -----------------------------------------------------------------------------------------------
-
-enum class FieldType : std::uint8_t {
-    node,  // an expression
-    node_list,
-    match_cases,
-    strategy,
-    selection,
-    literal,  // a number, a text, a boolean or a list of numbers
-    positive_uint,
-    uint,
-    number,
-    str,
-    symbol,
-    frequency,
-    number_list,
-    symbol_list,
-    other,   // any value, which nothing here looks into
-    root,    // the series that a document trades
-    record,  // fields of their own: those of a side, for example
-};
-std::string_view type_word(FieldType type);  // as it is called here
-
-// What an expression has to give in a place.
-enum class Slot : std::uint8_t {
-    none,  // nothing is built there: `source: !portfolio_book` names a book
-    real,
-    boolean,
-    atom,
-    candle,
-    real_or_str,
-    bool_or_real,
-    any,  // it is passed on, whatever it is
-};
-std::span<const PayloadType> admitted(Slot slot);  // empty for any
-
-// What becomes of a field that the author leaves out.
-struct Omitted {
-    enum Meaning : std::uint8_t { absent, required, expression, integer, real };
-
-    constexpr Omitted(Meaning meaning = absent) : meaning(meaning) {}
-    constexpr Omitted(const char* tag) : meaning(expression), tag(tag) {}  // "!close"
-    constexpr Omitted(unsigned value) : meaning(integer), value(value) {}
-    constexpr Omitted(double value) : meaning(real), value(value) {}
-
-    Meaning meaning;
-    std::string_view tag;
-    double value = 0.0;
-};
-
-struct Tag;
-
-struct TagField {
-    std::string_view name;
-    FieldType type;
-    Omitted omitted;
-    std::string_view doc;
-    Slot slot = Slot::none;
-    const Tag* record = nullptr;  // whose fields a record has
-
-    constexpr TagField giving(Slot other) const { return {name, type, omitted, doc, other, record}; }
-};
 
 // What may stand behind a tag: named fields, nothing, a single value, or a list.
 struct Form {
     static constexpr std::size_t most_fields = 6;
     enum Shape : std::uint8_t { map, unit, newtype, seq };
 
-    constexpr Form(std::initializer_list<TagField> named) : Form(map, named) {}
-    constexpr Form(Shape shape, std::initializer_list<TagField> listed = {}, std::string_view doc = {},
+    constexpr Form(std::initializer_list<WrittenField> named) : Form(map, named) {}
+    constexpr Form(Shape shape, std::initializer_list<WrittenField> listed = {}, std::string_view doc = {},
                    std::string_view scope = {})
         : shape(shape), count(listed.size()), doc(doc), scope(scope) {
         std::ranges::copy(listed, room.begin());
     }
 
     // The single value of a newtype or a seq is a field too; its name is that of its slot.
-    std::span<const TagField> fields() const { return std::span(room).first(count); }
+    constexpr std::span<const WrittenField> fields() const { return std::span(room).first(count); }
 
     Shape shape;
     std::uint8_t count;
-    std::array<TagField, most_fields> room{};
+    std::array<WrittenField, most_fields> room{};
     std::string_view doc, scope;
 };
+
+// --- makers -------------------------------------------------------------------------------------------------
+
+class Builder;
+class Node;
+
+// What builds the chain of a node, and which fields each of its parameters may be given, in their order (made.h).
+struct Maker {
+    Result<AnyChain> (*build)(const Node& node, Builder& builder) = nullptr;
+    std::span<bool (*const)(const WrittenField&)> parameters = {};
+};
+
+// For each parameter the field that it is given: the first one that suits it and is not taken yet.
+using Places = std::array<std::uint8_t, Form::most_fields>;
+
+// Where a row and its maker disagree, this does not compile.
+consteval Places places_of(std::span<const WrittenField> fields,
+                           std::span<bool (*const)(const WrittenField&)> parameters) {
+    Places places{};
+    std::array<bool, Form::most_fields> is_taken{};
+    for (std::size_t parameter = 0; parameter < parameters.size(); ++parameter) {
+        std::size_t field = 0;
+        while (field < fields.size() && (is_taken[field] || !parameters[parameter](fields[field]))) ++field;
+        if (field == fields.size()) throw "the row lacks a field for a parameter of its maker";
+        is_taken[field] = true;
+        places[parameter] = field;
+    }
+    // Whoever builds a strategy sees to the series that it trades, and to nobody's notes.
+    for (std::size_t field = 0; field < fields.size(); ++field) {
+        const bool is_for_makers =
+            fields[field].type != FieldType::root && fields[field].type != FieldType::other;
+        if (is_for_makers && !is_taken[field]) throw "the row has a field that its maker does not take";
+    }
+    return places;
+}
 
 // --- tags -------------------------------------------------------------------------------------------------
 
@@ -110,8 +78,6 @@ enum class Kind : std::uint8_t {
     universe,
     weighting,
     document,
-    record,
-    preset,  // a whole strategy, which needs a body
 };
 std::string_view kind_name(Kind kind);
 
@@ -128,21 +94,34 @@ struct Yields {
     std::string_view described;  // in the grammar, which is less exact for some
 };
 
-class Builder;
-class Node;
-using Build = Result<AnyChain>(const Node& node, Builder& builder);
-
 struct Tag {
+    // What is only described, and not an expression by itself, has no maker.
+    consteval Tag(std::string_view name, Maker maker, Kind kind, std::string_view category, Yields yields,
+                  Form form, std::string_view doc, std::string_view since = "0.46",
+                  const Form* other_form = nullptr, bool touches_host = false)
+        : name(name),
+          maker(maker),
+          places(maker.build ? places_of(form.fields(), maker.parameters) : Places()),
+          kind(kind),
+          category(category),
+          yields(yields),
+          form(form),
+          doc(doc),
+          since(since),
+          other_form(other_form),
+          touches_host(touches_host) {}
+
     std::string_view name;
-    Build* build;
+    Maker maker;
+    Places places;
     Kind kind;
     std::string_view category;
     Yields yields;
     Form form;
     std::string_view doc;
-    std::string_view since = "0.46";  // the first release that had it
-    const Form* other_form = nullptr;
-    bool touches_host = false;
+    std::string_view since;  // the first release that had it
+    const Form* other_form;
+    bool touches_host;
 
     // It refuses fields that don't suit each other, and so perhaps what stands in for a placeholder in a check.
     // Any other refusal holds whatever the value will be.

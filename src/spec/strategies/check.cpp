@@ -1,9 +1,8 @@
 #include "spec/strategies/check.h"
 
 #include "spec/document/root.h"
-#include "spec/document/trail.h"
+#include "spec/language/kinds/kinds.h"
 #include "spec/language/reader.h"
-#include "spec/strategies/rows.h"
 
 namespace torvex {
 namespace {
@@ -15,30 +14,30 @@ bool names_its_series(const Json& root) {
 
 // Whether a strategy can be built from the document without knowing the run. What stands in for a placeholder
 // does for that.
-bool can_be_built(const Json& document, const Node& fields, const Holes& holes) {
+bool can_be_built(const Json& document, const Record& fields, const Holes& holes) {
     return holes.leave_enough_to_build() && !mentions_tag(document, "get") &&
            std::ranges::all_of(roots_of(fields), names_its_series);
 }
 
 // Whether it could. What is refused for the sake of a stand-in alone is no fault.
-Result<bool> builds(const Node& fields) {
+Result<bool> builds(const Record& fields) {
     bool refused_a_stand_in = false;
     const BuiltStrategy strategy =
         build_strategy(fields, {.refused_a_stand_in = &refused_a_stand_in}, 100'000.0);
-    if (!strategy) return refuse(with_trail_below(strategy.error().text()));
+    if (!strategy) return refuse(strategy.error().text_above_tags());
     return !refused_a_stand_in;
 }
 
 }  // namespace
 
 Result<DocumentCheck> check_document(const Json& loaded, DocumentKind kind, const Params& params) {
-    if (Status status = expect_readable(kind); !status) return std::unexpected(std::move(status.error()));
+    if (auto row = row_of(kind); !row) return std::unexpected(std::move(row.error()));
     DocumentCheck check{kind, {}, {}, false};
     const Result<Json> document = bind_params_for_check(with_default_roots(loaded, kind), params, check.holes);
     if (!document) return std::unexpected(document.error());
     check.reads = picked_symbols(*document);
 
-    const Result<NodePtr> fields = Reader(&check.holes).strategy(*document, kind);
+    const Result<RecordPtr> fields = Reader(&check.holes).strategy(*document, kind);
     if (!fields) return std::unexpected(fields.error());
     if (Status status = check.holes.refuse_contradictions(); !status)
         return std::unexpected(std::move(status.error()));

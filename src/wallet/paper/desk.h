@@ -13,6 +13,7 @@ struct Desk {
     Account account;
     OrderLog log;
     SymbolTable<TradingCosts> costs;  // a symbol without an entry trades for free
+    double slippage_cost = 0.0;       // of all fills
 
     const TradingCosts& costs_of(const Symbol& symbol) const;
     Ceiling ceiling() const { return {settings.exposure_ceiling()}; }

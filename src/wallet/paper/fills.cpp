@@ -144,6 +144,7 @@ std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& 
                     units,           deal.price,
                     order.kind,      order.id,
                     deal.commission, std::fmax(std::fabs(requested - order.held), units)};
+    desk.slippage_cost += traded * (deal.price - order.price);
     book(desk, fill, filled);
     exposure.moved(order.symbol, rest);
     desk.log.add(fill);

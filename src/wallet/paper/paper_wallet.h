@@ -28,6 +28,7 @@ public:
 
     bool can_short() const override { return true; }
     std::optional<CarryCoverage> carry_coverage() const override { return holding_costs_.coverage(); }
+    double slippage_cost() const override { return desk_.slippage_cost; }
     double deployment() const override { return settings().leverage; }
     std::optional<double> leverage(const Symbol&) const override { return settings().exposure_ceiling(); }
     std::optional<std::string> quote_ccy() const override { return settings().quote_ccy; }

@@ -1,6 +1,7 @@
 #include "metrics/metrics.h"
 
-#include "metrics/positions.h"
+#include "metrics/ranking.h"
+#include "reals.h"
 #include "runs.h"
 
 namespace torvex {
@@ -41,11 +42,45 @@ TEST(Metrics, OfSeveralRunsHaveAMeanAndADeviation) {
     EXPECT_FALSE(mean_std({}));
 }
 
-TEST(Metrics, OfAnEmptyRunAreThereWhereTheyAlwaysAre) {
-    const Metrics metrics = metrics_of(RunReport{}, year);
-    for (std::size_t i = 0; i < kMetrics.size(); ++i) {
-        EXPECT_EQ(metrics[Metric(i)].has_value(), kMetrics[i].is_always_there()) << kMetrics[i].key;
+// One object judges parts of several runs, and asks for any metric first.
+TEST(RankingValues, AreThoseOfTheDocument) {
+    RunFacts facts;
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        const RunReport report = random_run(20 + 10 * (seed % 3), seed);
+        Slicer slicer(report);
+        for (const std::uint64_t start : {0, 5, 10}) {
+            const RunSlice slice = slicer.cut(start, start + 10);
+            const Metrics document = metrics_of(slice, year);
+            facts.turn_to(slice, year);
+            for (std::size_t i = 0; i < kMetrics.size(); ++i) {
+                const Metric metric((i * 31 + seed) % kMetrics.size());
+                EXPECT_EQ(ranking_value(facts, metric), document[metric]) << metric.row().key;
+            }
+        }
     }
+}
+
+TEST(RankingValues, AreNoneForRuinAndForWhatIsNoNumber) {
+    const auto ranked = [](RunReport report) {
+        RunFacts facts;
+        facts.turn_to(whole_run(report), year);
+        return ranking_value(facts, "returns.total").has_value();
+    };
+    EXPECT_TRUE(ranked({.equity_curve = {90, 120}, .initial_equity = 100}));
+    EXPECT_FALSE(ranked({.equity_curve = {90, 0}, .initial_equity = 100, .ruin_bar = 1}));
+    EXPECT_FALSE(ranked({.equity_curve = {90, nan}, .initial_equity = 100}));
+}
+
+TEST(Costs, AreToldWhereATwinWithoutThemIsKnown) {
+    const RunReport paid{.equity_curve = {100, 150}, .initial_equity = 100};
+    const RunReport twin{.equity_curve = {110, 162}, .initial_equity = 100};
+    RunSlice run = whole_run(paid);
+    EXPECT_FALSE(save(metrics_of(run, year)).object()->contains("costs"));
+    run.costs = {.commission = 3, .slippage = 7, .total_without = whole_run(twin).total_return()};
+    const Metrics metrics = metrics_of(run, year);
+    EXPECT_EQ(*metrics["costs.total_commission"], 3);
+    EXPECT_EQ(*metrics["costs.total_slippage_cost"], 7);
+    EXPECT_NEAR(*metrics["costs.cost_drag_pct"], 12, 1e-12);
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ MonteCarloConfig paths(std::uint64_t permutations, std::vector<std::string> metr
 }
 
 MonteCarlo run(const RunReport& report, const MonteCarloConfig& config, const Rerun& rerun = {}) {
-    return *run_montecarlo(report, year, config, rerun, never);
+    return run_montecarlo(report, {}, year, config, rerun, never);
 }
 
 TEST(MonteCarlo, JudgesPathsThatAnyoneCanRebuild) {
@@ -75,17 +75,22 @@ TEST(MonteCarlo, CountsHowOftenChanceDoesAsWell) {
     report.initial_equity = 100;
     std::mutex mutex;
     std::vector<std::uint64_t> firsts;
-    const Rerun rerun = [&](std::span<const std::uint64_t> order) -> std::optional<RunReport> {
+    const Rerun rerun = [&](BarSource& bars) -> std::optional<RunReport> {
         const std::lock_guard lock(mutex);
-        firsts.push_back(order[0]);
-        if (order[0] == 0) return std::nullopt;
+        const double first = bars.next()->entries()[0].atom.candle->volume;
+        firsts.push_back(static_cast<std::uint64_t>(first));
+        if (first == 0) return std::nullopt;
         RunReport run = report;
-        run.equity_curve.back() = 100 + static_cast<double>(order[0]);
+        run.equity_curve.back() = 100 + first;
         return run;
     };
+    std::vector<Snapshot> market;
+    for (const double bar : {0, 1, 2, 3, 4, 5, 6, 7, 8}) {
+        market.push_back(Snapshot::of_atom({.candle = Candle{1, 1, 1, 1, bar}, .overlays = {}, .time = {}}));
+    }
     MonteCarloConfig config = paths(200, {"returns.total", "returns.var_95"});
     config.reruns = true;
-    const MonteCarlo result = run(report, config, rerun);
+    const MonteCarlo result = run_montecarlo(report, market, year, config, rerun, never);
     const auto runs = 200 - std::ranges::count(firsts, 0);
     const auto as_good = std::ranges::count_if(firsts, [](std::uint64_t first) { return first >= 4; });
     EXPECT_LT(runs, 200);
@@ -100,12 +105,13 @@ TEST(MonteCarlo, CountsHowOftenChanceDoesAsWell) {
 
 TEST(MonteCarlo, RefusesWhatItCannotDoBeforeItDrawsAnything) {
     const RunReport report = random_run(100, 1);
-    EXPECT_EQ(run_montecarlo(report, year, paths(std::uint64_t{1} << 60, {"sharp"}), {}, never).error().text(),
+    EXPECT_EQ(paths(10, {"sharpe", "sharp"}).check().error().text(),
               "unknown metric `sharp` (see `metrics.yml` for available names)");
-    EXPECT_THROW(run(report, paths(std::uint64_t{1} << 60)), std::bad_alloc);
+    EXPECT_THROW((void)paths(std::uint64_t{1} << 60).check(), std::bad_alloc);
+    EXPECT_TRUE(paths(10, {"sharpe"}).check() && paths(0).check());
     EXPECT_EQ(run(report, paths(0)).metrics.size(), 6);
     const std::atomic<bool> stop = true;
-    EXPECT_THROW((void)run_montecarlo(report, year, paths(10), {}, stop), Stopped);
+    EXPECT_THROW((void)run_montecarlo(report, {}, year, paths(10), {}, stop), Stopped);
 }
 
 TEST(Samples, HavePercentilesAndADeviation) {

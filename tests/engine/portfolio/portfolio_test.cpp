@@ -23,13 +23,13 @@ Portfolio portfolio_of(std::initializer_list<Child> members, Portfolio::Setup se
     Children children;
     for (const Child& child : members) {
         SingleAssetRules rules;
-        rules.enter_long = signal(child.enter_long);
-        rules.exit_long = signal(child.exit_long);
-        rules.enter_short = signal(child.enter_short);
+        rules.longs().enter = signal(child.enter_long);
+        rules.longs().exit = signal(child.exit_long);
+        rules.shorts().enter = signal(child.enter_short);
         rules.rebalance = signal(child.resize);
         rules.sizing = constant_source(child.size);
-        if (child.stop) rules.long_stop = constant_source(*child.stop);
-        if (child.target) rules.long_target = constant_source(*child.target);
+        if (child.stop) rules.longs().stop = constant_source(*child.stop);
+        if (child.target) rules.longs().target = constant_source(*child.target);
         children.emplace_back(std::string(child.name),
                               std::make_unique<SingleAsset>(child.symbol, rules, Joint(Book(1000))));
     }
@@ -70,6 +70,34 @@ TEST(Portfolio, SharesOneOrderOutAndLetsTheChildrenTradeTheRest) {
               "3: b sells 10 BTC at 100 for 2; 3: c sells 5 BTC at 100 for 1");
 }
 
+// A share of the account is worth other units at the open, and so is the part of each who asked for one.
+TEST(Portfolio, SharesANewPriceOutByWhatEachAskedFor) {
+    const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
+                                              {.name = "b", .enter_long = "10"},
+                                              {.name = "c", .enter_short = "10", .size = 0.5}});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 110}), 3000),
+              "1: a buys 9.090909 BTC at 110; 1: b buys 9.090909 BTC at 110; 1: c sells 4.545455 BTC at 110");
+}
+
+TEST(Portfolio, GoesOnWhileAChildHasNoReading) {
+    Basket::Setup setup{.rules =
+                            [](const Scope&) {
+                                BasketRules rules;
+                                rules.score = source({1, 1, none, none, 1});
+                                return rules;
+                            },
+                        .universe = Universe::all_of({btc})};
+    Children children;
+    children.emplace_back("blind", std::make_unique<Basket>(Joint(Book(1000)), setup));
+    SingleAssetRules rules;
+    rules.longs().enter = signal("10");
+    rules.longs().exit = signal("0010");
+    children.emplace_back("trades", std::make_unique<SingleAsset>(btc, rules, Joint(Book(1000))));
+    const Portfolio portfolio(Joint(Book(2000)), children, {});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 100, 100}), 2000),
+              "1: trades buys 10 BTC at 100; 3: trades sells 10 BTC at 100");
+}
+
 TEST(Portfolio, GivesAFillToTheOrderThatItCarries) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .resize = "0001"}, {.name = "b"}});
     PaperWallet account(2000);
@@ -89,8 +117,8 @@ TEST(Portfolio, GivesAFillToTheOrderThatItCarries) {
 TEST(Portfolio, JudgesTheRequestsOfABarTogether) {
     const auto rules = [](const Scope& scope) {
         TradeRules rules;
-        rules.enter_long = signal(scope.symbol == eth ? "10" : "010");
-        rules.exit_long = signal(scope.symbol == eth ? "010" : "0");
+        rules.longs().enter = signal(scope.symbol == eth ? "10" : "010");
+        rules.longs().exit = signal(scope.symbol == eth ? "010" : "0");
         return rules;
     };
     Children children;
@@ -128,7 +156,7 @@ TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
 TEST(Portfolio, ClonesTheBooksOfItsChildrenWithTheWeightsThatReadThem) {
     const Joint<Book> first(Book(1000)), second(Book(1000));
     SingleAssetRules rules;
-    rules.enter_long = signal("10");
+    rules.longs().enter = signal("10");
     Children children;
     children.emplace_back("a", std::make_unique<SingleAsset>(btc, rules, first));
     children.emplace_back("b", std::make_unique<SingleAsset>(eth, SingleAssetRules(), second));
@@ -197,8 +225,8 @@ TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
     const auto guarded = [](const char* enter) {
         const auto rules = [](const Scope&) {
             BasketRules rules;
-            rules.long_stop = constant_source(90);
-            rules.size = constant_source(1);
+            rules.longs().stop = constant_source(90);
+            rules.sizing = constant_source(1);
             return rules;
         };
         return std::make_unique<Basket>(
@@ -215,8 +243,8 @@ TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
     // The stop is for what one child takes over from another at the open of the same bar.
     Children both;
     SingleAssetRules rules;
-    rules.enter_long = signal("10");
-    rules.exit_long = signal("010");
+    rules.longs().enter = signal("10");
+    rules.longs().exit = signal("010");
     both.emplace_back("a", std::make_unique<SingleAsset>(btc, rules, Joint(Book(1000))));
     both.emplace_back("b", guarded("010"));
     EXPECT_EQ(children_of({Joint(Book(2000)), both, {}}, std::vector{quiet, quiet, fall, quiet}, 2000),

@@ -2,6 +2,7 @@
 
 #include "spec/document/placeholders.h"
 #include "spec/document_text.h"
+#include "spec/language/made.h"
 #include "spec/language/reader.h"
 
 namespace torvex {
@@ -9,14 +10,28 @@ namespace {
 
 // --- every row of the table -------------------------------------------------------------------------------
 
+constexpr WrittenField kPeriod{"period", FieldType::positive_uint, Omitted::required, {}},
+    kMayLackPeriod{"period", FieldType::positive_uint, {}, {}},
+    kSeries{"source", FieldType::node, "!close", {}, Slot::real}, kSignal = kSeries.giving(Slot::boolean);
+
+// Whether a row with these fields, and this maker, compiles.
+template <auto maker, const auto&... fields>
+concept Fits = requires {
+    typename std::integral_constant<std::size_t,
+                                    places_of(std::array{fields...}, MakerOf<maker>::parameters)[0]>;
+};
+static_assert(Fits<make::sma, kPeriod, kSeries> && Fits<make::sma, kSeries, kPeriod>);
+static_assert(!Fits<make::sma, kSeries> && !Fits<make::sma, kPeriod, kSeries, kPeriod>);
+static_assert(!Fits<make::sma, kPeriod, kSignal> && !Fits<make::sma, kMayLackPeriod, kSeries>);
+
 // Something that fits a field.
-Json sample(const TagField& field, std::uint64_t period) {
+Json sample(const WrittenField& field, std::uint64_t period) {
     switch (field.type) {
         case FieldType::positive_uint:
             return period;
         case FieldType::number:
             return 0.5;
-        case FieldType::match_cases:
+        case FieldType::record_list:
             return document("[{when: 1, value: close}]");
         case FieldType::literal:
             return 3;
@@ -39,7 +54,7 @@ Json sample(const Tag& tag, std::optional<std::uint64_t> window = {}) {
         return Json::Object{{std::string(tag.name), sample(fields[0], period)}};
     }
     Json::Object body;
-    for (const TagField& field : fields) {
+    for (const WrittenField& field : fields) {
         const bool is_window = window && field.type == FieldType::positive_uint;
         if (is_window || field.omitted.meaning == Omitted::required)
             body.emplace(field.name, sample(field, period));

@@ -7,26 +7,33 @@ namespace torvex {
 namespace {
 
 // An expression written out in full, defaults and all.
-std::string shown(const Node& node);
-std::string shown(const Node::Value& value) {
-    if (const Json* scalar = std::get_if<Json>(&value)) return scalar->write();
-    if (const NodePtr* part = std::get_if<NodePtr>(&value)) return *part ? shown(**part) : "null";
+std::string shown(const Json& value) { return value.write(); }
+std::string shown(const auto& part);
+template <class Part>
+std::string shown(const std::vector<Part>& parts) {
     std::vector<std::string> items;
-    for (const NodePtr& item : std::get<std::vector<NodePtr>>(value)) items.push_back(shown(*item));
+    for (const Part& part : parts) items.push_back(shown(part));
     return "[" + joined(items, ", ") + "]";
 }
-std::string shown(const Node& node) {
-    const auto fields = node.tag().form.fields();
+std::string shown(std::string_view name, const Written& written) {
     std::vector<std::string> items;
-    for (std::size_t i = 0; i < node.values().size(); ++i) {
-        items.push_back(fill("{}: {}", fields[i].name, shown(node.values()[i])));
+    for (std::size_t i = 0; i < written.values().size(); ++i) {
+        const std::string value = std::visit([](const auto& held) { return shown(held); }, written.values()[i]);
+        items.push_back(fill("{}: {}", written.fields()[i].name, value));
     }
-    return std::string(node.tag().name) + (items.empty() ? "" : " {" + joined(items, ", ") + "}");
+    return std::string(name) + (items.empty() ? "" : " {" + joined(items, ", ") + "}");
+}
+std::string shown(const auto& part) {
+    if constexpr (std::is_same_v<decltype(part), const NodePtr&>) {
+        return shown(part->tag().name, *part);
+    } else {
+        return shown(part->row().name, *part);
+    }
 }
 
 std::string read(const Json& value, const Reader& reader) {
     const Result<NodePtr> node = reader.expression(value);
-    return node ? shown(**node) : node.error().text();
+    return node ? shown(*node) : node.error().text();
 }
 std::string read(std::string_view text) { return read(document(text), Reader()); }
 
@@ -106,7 +113,7 @@ TEST(Reader, SaysWhatIsWrongAndWhere) {
     for (const auto& row : rows) EXPECT_EQ(read(row.text), row.fault) << row.text;
     EXPECT_TRUE(
         read("!Close").starts_with("!Close > unknown variant `Close`, expected one of `close`, `high`, "));
-    EXPECT_TRUE(read("!Close").ends_with("`is_weekend`, `has_column`"));
+    EXPECT_TRUE(read("!Close").ends_with(fill(", `{}`", expression_tags().back()->name)));
 }
 
 TEST(Reader, ChecksWhatEveryPlaceIsGiven) {
@@ -144,15 +151,15 @@ TEST(Reader, ReadsWhatIsWrappedOnce) {
     EXPECT_TRUE(read(nested).ends_with("!changed > !ema > missing field `period`"));
 }
 
-// A record is a row as well, and its fields say what they want: a side of a strategy, for one.
+// The fields of a record say what they want: those of a side, for one.
 TEST(Reader, ReadsRecords) {
-    static constexpr Tag side("SideSpec", nullptr, Kind::record, {}, {},
-                              {{"enter", FieldType::node, Omitted::required, {}, Slot::boolean},
-                               {"stop_loss", FieldType::node, Omitted::absent, {}, Slot::real}},
-                              {});
+    static constexpr WrittenField fields[] = {
+        {"enter", FieldType::typed_node, Omitted::required, {}, Slot::boolean},
+        {"stop_loss", FieldType::typed_node, Omitted::absent, {}, Slot::real}};
+    static constexpr RecordRow side{"SideSpec", fields};
     const auto read_side = [](const char* text) {
-        const Result<NodePtr> node = Reader().record(side, document(text));
-        return node ? shown(**node) : node.error().text();
+        const Result<RecordPtr> node = Reader().record(side, document(text));
+        return node ? shown(*node) : node.error().text();
     };
     EXPECT_EQ(read_side("{enter: never, stop_loss: null}"), "SideSpec {enter: never, stop_loss: null}");
     EXPECT_EQ(read_side("{enter: 1, foo: 2}"),

@@ -1,7 +1,6 @@
 #include "spec/document/root.h"
 
 #include "spec/document/placeholders.h"
-#include "spec/document/trail.h"
 #include "spec/document_text.h"
 
 namespace torvex {
@@ -76,24 +75,6 @@ TEST(MentionsTag, LooksEverywhere) {
     const Json value = document("{long: {enter: [1, {'!get': {key: x}}]}}");
     EXPECT_TRUE(mentions_tag(value, "get"));
     EXPECT_FALSE(mentions_tag(value, "x"));
-}
-
-TEST(Trail, StandsInFrontOfTheMessage) {
-    const struct {
-        const char *text, *tags, *message;
-    } rows[] = {
-        {"!ema > !rsi > x", "!ema !rsi", "x"},
-        {"!a > !b-c > x", "!a", "!b-c > x"},
-        {"plain", "", "plain"},
-        {"!a", "", "!a"},
-        {"! > x", "", "! > x"},
-        {"!a > ", "!a", ""},
-    };
-    for (const auto& row : rows) {
-        const Trail trail = split_trail(row.text);
-        EXPECT_EQ(joined(trail.tags, " "), row.tags);
-        EXPECT_EQ(trail.message, row.message);
-    }
 }
 
 }  // namespace

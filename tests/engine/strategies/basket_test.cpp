@@ -19,8 +19,8 @@ Basket basket_of(const std::vector<Row>& rows, Basket::Setup setup) {
     setup.rules = [=](const Scope& scope) {
         const auto row = std::ranges::find(rows, scope.symbol, &Row::symbol);
         BasketRules rules;
-        rules.score = source({row->score}), rules.size = source({row->size});
-        rules.long_stop = constant_source(90), rules.short_target = constant_source(80);
+        rules.score = source({row->score}), rules.sizing = source({row->size});
+        rules.longs().stop = constant_source(90), rules.shorts().target = constant_source(80);
         return rules;
     };
     return Basket(Joint<Book>(), std::move(setup));

@@ -14,7 +14,7 @@ MultiAsset buyer(Universe universe = Universe::floating(), std::uint64_t warm_up
         Joint<Book>(),
         [=](const Scope&) {
             TradeRules rules;
-            rules.enter_long = signal("1", warm_up);
+            rules.longs().enter = signal("1", warm_up);
             return rules;
         },
         std::move(universe), std::move(gate));
@@ -80,7 +80,7 @@ TEST(MultiAsset, ResizesAllOrThoseThatAreNotHeldOut) {
 TEST(MultiAsset, GivesEachSymbolItsPosition) {
     MultiAsset strategy(Joint<Book>(), [](const Scope& scope) {
         TradeRules rules;
-        rules.long_stop = entry_of(scope.position), rules.long_target = peak_of(scope.position);
+        rules.longs().stop = entry_of(scope.position), rules.longs().target = peak_of(scope.position);
         return rules;
     });
     strategy.update(quotes({{btc, 100}, {eth, 50}}));

@@ -6,11 +6,11 @@ namespace torvex {
 namespace {
 
 // Signals that hold, by their letters: L and l enter and leave a long spread, S and s a short one, R resizes.
-Pairs pair_of(std::string_view signals, PairsRules rules = {}) {
-    rules.long_enter = constant_signal(signals.contains('L'));
-    rules.long_exit = constant_signal(signals.contains('l'));
-    rules.short_enter = constant_signal(signals.contains('S'));
-    rules.short_exit = constant_signal(signals.contains('s'));
+Pairs pair_of(std::string_view signals, TradeRules rules = {}) {
+    rules.longs().enter = constant_signal(signals.contains('L'));
+    rules.longs().exit = constant_signal(signals.contains('l'));
+    rules.shorts().enter = constant_signal(signals.contains('S'));
+    rules.shorts().exit = constant_signal(signals.contains('s'));
     const Joint<Book> book;
     return Pairs({btc, book}, {eth, book}, std::move(rules), constant_signal(signals.contains('R')));
 }
@@ -55,9 +55,9 @@ TEST(Pairs, ClosesBeforeItTurnsAndTurnsBeforeItResizes) {
 }
 
 TEST(Pairs, ClosesAtTheLevelsOfTheSpread) {
-    PairsRules rules;
-    rules.long_stop = constant_source(2), rules.long_target = constant_source(8);
-    rules.short_stop = constant_source(8), rules.short_target = constant_source(2);
+    TradeRules rules;
+    rules.longs().stop = constant_source(2), rules.longs().target = constant_source(8);
+    rules.shorts().stop = constant_source(8), rules.shorts().target = constant_source(2);
     const struct {
         double spread;
         const char* orders;
@@ -68,12 +68,12 @@ TEST(Pairs, ClosesAtTheLevelsOfTheSpread) {
         }
         EXPECT_EQ(orders_of(pair_of("", rules), nothing, spread), "");
     }
-    rules.long_stop = source({none}), rules.long_target.reset();
+    rules.longs().stop = source({none}), rules.longs().target.reset();
     EXPECT_EQ(orders_of(pair_of("S", rules), long_spread, 1), sell);
 }
 
 TEST(Pairs, SharesItsSizeBetweenTheLegs) {
-    PairsRules rules;
+    TradeRules rules;
     rules.sizing = constant_source(0.8);
     EXPECT_EQ(orders_of(pair_of("L", rules), nothing), "buy BTC 0.4; sell ETH 0.4");
     rules.sizing = source({none});
@@ -98,8 +98,8 @@ TEST(Pairs, IsResizedOnDemand) {
 
 // A bar without the pair must not resize what an order is about to close.
 TEST(Pairs, LetsTheOrdersThatEndItMeetTheirBar) {
-    PairsRules rules;
-    rules.long_exit = signal("10");
+    TradeRules rules;
+    rules.longs().exit = signal("10");
     const Joint<Book> book;
     Pairs strategy({btc, book}, {eth, book}, std::move(rules), constant_signal(true));
     strategy.on_fill(filled(btc, 1, 100));
@@ -118,8 +118,8 @@ TEST(Pairs, LetsTheOrdersThatEndItMeetTheirBar) {
 }
 
 TEST(Pairs, WaitsForItsRulesAlone) {
-    PairsRules rules;
-    rules.long_exit = signal("0", 3);
+    TradeRules rules;
+    rules.longs().exit = signal("0", 3);
     const Joint<Book> book;
     Pairs strategy({btc, book}, {eth, book}, rules, signal("0", 9));
     std::string ready;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "backtest/drive.h"
-#include "strategies/leg.h"
+#include "strategies/trade_rules.h"
 #include "wallet/paper.h"
 
 namespace torvex {

@@ -18,12 +18,12 @@ Source times(Source left, double right) { return over(make::mul(), std::move(lef
 SingleAssetRules trend(const Scope& scope, std::uint64_t period, double size) {
     const Source close = close_of(scope.symbol), average = over(make::ema(period), close);
     SingleAssetRules rules;
-    rules.enter_long = over(make::crosses_above({}), close, average);
-    rules.enter_short = over(make::crosses_below({}), close, average);
-    rules.exit_long = over(make::lt({}), over(make::rsi(5), close), constant_source(30));
-    rules.long_stop = times(peak_of(scope.position), 0.96),
-    rules.long_target = times(entry_of(scope.position), 1.1);
-    rules.short_stop = times(trough_of(scope.position), 1.04);
+    rules.longs().enter = over(make::crosses_above({}), close, average);
+    rules.shorts().enter = over(make::crosses_below({}), close, average);
+    rules.longs().exit = over(make::lt({}), over(make::rsi(5), close), constant_source(30));
+    rules.longs().stop = times(peak_of(scope.position), 0.96),
+    rules.longs().target = times(entry_of(scope.position), 1.1);
+    rules.shorts().stop = times(trough_of(scope.position), 1.04);
     rules.sizing =
         over(make::mul(), *drawdown_throttle(scope.book, 0.9),
              over(make::min(), *vol_target(series_of(scope.symbol), size, 10, 252), constant_source(size)));
@@ -60,12 +60,12 @@ Shaped pairs(double equity) {
     const Scope left{btc, shaped.book}, right{eth, shaped.book};
     *shaped.positions = {{btc, left.position}, {eth, right.position}};
     const Source ratio = over(make::div(), close_of(btc), close_of(eth)), score = over(make::zscore(20), ratio);
-    PairsRules rules;
-    rules.long_enter = over(make::lt({}), score, constant_source(-1));
-    rules.long_exit = over(make::gt({}), score, constant_source(0));
-    rules.short_enter = over(make::gt({}), score, constant_source(1));
-    rules.short_exit = over(make::lt({}), score, constant_source(0));
-    rules.long_stop = times(entry_of(left.position), 0.2);
+    TradeRules rules;
+    rules.longs().enter = over(make::lt({}), score, constant_source(-1));
+    rules.longs().exit = over(make::gt({}), score, constant_source(0));
+    rules.shorts().enter = over(make::gt({}), score, constant_source(1));
+    rules.shorts().exit = over(make::lt({}), score, constant_source(0));
+    rules.longs().stop = times(entry_of(left.position), 0.2);
     rules.sizing = *equity_vol_target(shaped.book, 0.3, 10, 252, 0.8);
     shaped.strategy = std::make_unique<Pairs>(left, right, std::move(rules), over<Snapshot>(make::every(9)));
     return shaped;
@@ -77,10 +77,10 @@ Shaped basket(double equity) {
         const Source close = close_of(scope.symbol);
         BasketRules rules;
         rules.score = over(make::roc(5), close);
-        rules.size =
+        rules.sizing =
             over(make::min(), *vol_target(series_of(scope.symbol), 0.1, 10, 252), constant_source(0.25));
-        rules.long_stop = times(entry_of(scope.position), 0.95);
-        rules.short_target = times(entry_of(scope.position), 0.9);
+        rules.longs().stop = times(entry_of(scope.position), 0.95);
+        rules.shorts().target = times(entry_of(scope.position), 0.9);
         return rules;
     };
     shaped.strategy = std::make_unique<Basket>(

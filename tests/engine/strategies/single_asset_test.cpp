@@ -8,8 +8,8 @@ namespace {
 
 TEST(SingleAsset, TradesItsRules) {
     SingleAssetRules rules;
-    rules.enter_long = over(make::gt({}), close_of(btc), constant_source(100));
-    rules.exit_long = over(make::lt({}), close_of(btc), constant_source(95));
+    rules.longs().enter = over(make::gt({}), close_of(btc), constant_source(100));
+    rules.longs().exit = over(make::lt({}), close_of(btc), constant_source(95));
     SingleAsset strategy(btc, rules, Joint(Book(1000)));
     PaperWallet account(1000);
     const RunReport report = run(strategy, bars_of(btc, {100, 101, 100, 120, 90, 90}), account);
@@ -19,7 +19,7 @@ TEST(SingleAsset, TradesItsRules) {
 
 TEST(SingleAsset, WaitsForItsRulesAndNotForItsGate) {
     SingleAssetRules rules;
-    rules.short_target = source({1}, 3);
+    rules.shorts().target = source({1}, 3);
     rules.rebalance = signal("0", 9);
     SingleAsset strategy(btc, rules, Joint<Book>());
     std::string ready;
@@ -59,9 +59,9 @@ TEST(SingleAsset, TellsOfATradeOnceHoweverManyBarsLackItsSymbol) {
 
 TEST(SingleAsset, SaysWhatItCannotLoad) {
     SingleAssetRules rules;
-    rules.enter_long = over(make::gt({}), over(make::sma(3), close_of(btc)), constant_source(1));
+    rules.longs().enter = over(make::gt({}), over(make::sma(3), close_of(btc)), constant_source(1));
     SingleAsset strategy(btc, rules, Joint<Book>()), other = strategy;
-    rules.enter_long = over(make::gt({}), over(make::sma(4), close_of(btc)), constant_source(1));
+    rules.longs().enter = over(make::gt({}), over(make::sma(4), close_of(btc)), constant_source(1));
     const SingleAsset changed(btc, rules, Joint<Book>());
     const auto refusal = [&](const Json& state) {
         const Status loaded = strategy.load_state(state);

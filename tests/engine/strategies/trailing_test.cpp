@@ -117,7 +117,7 @@ TEST(Trailing, OfStrategiesWithinStrategiesEndsBeforeTheStackDoes) {
         Source size = constant_source(1);
         const auto nest = [&] {
             SingleAssetRules rules;
-            rules.enter_long = constant_signal(true);
+            rules.longs().enter = constant_signal(true);
             rules.sizing = size;
             size = *volatility_of(ShadowRun(SingleAsset(btc, std::move(rules), Joint<Book>()), btc), 2, 252);
         };

@@ -227,6 +227,25 @@ TEST(Limits, FillAtTheirPriceOrBetter) {
     }
 }
 
+TEST(MarketOrders, ThatMakeAPositionSmallerAreNeverRefused) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, -5, 100);
+    wallet.update(btc, flat(400));
+    EXPECT_EQ(answer(wallet.close(btc)), "1") << "though it costs more than there is";
+    EXPECT_EQ(told(wallet.update(btc, flat(400))), "buy 5 BTC at 400, market 1");
+}
+
+TEST(MarketOrders, ThatMakeAPositionSmallerMakeRoomForOthers) {
+    PaperWallet wallet(1000);
+    hold(wallet, sol, 5, 100);
+    hold(wallet, btc, -5, 100);
+    wallet.update(eth, flat(100));
+    wallet.set(eth, Side::sell, Size::value_fraction(0.5));
+    wallet.close(btc);
+    EXPECT_EQ(told(advance(wallet, {{btc, flat(100)}, {eth, flat(100)}, {sol, flat(100)}})),
+              "buy 5 BTC at 100, market 3; sell 5 ETH at 100, market 2");
+}
+
 TEST(Limits, WaitForTheirPriceHoweverSmallItIs) {
     PaperWallet wallet(1000);
     wallet.set_limit(btc, Side::buy, Size::units(1e9), 4e-9);

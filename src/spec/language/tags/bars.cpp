@@ -1,6 +1,6 @@
 // Indicators of whole bars.
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {

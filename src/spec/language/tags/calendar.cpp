@@ -1,7 +1,7 @@
 // The calendar of a bar's time.
 #include "runtime/leaves/pick.h"
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
@@ -13,39 +13,40 @@ OperatorOf<double(Atom)> calendar() {
     return make::calendar(field);
 }
 
-// The series of a bar share its time, so the first one serves where none is named.
+// The series of a bar share its time, so whichever has one serves where none is named.
 template <auto maker>
-Result<AnyChain> of_time(const Node& node, Builder& builder) {
-    if (node.part("source")) return made<maker>(node, builder);
-    return over_expressions(maker(), Chain<Snapshot, Atom>(PickAny()));
+Result<AnyChain> of_time(Builder& builder, const NodePtr& source) {
+    Result<Chain<Snapshot, Atom>> atoms = source ? builder.series(source) : PickTimed();
+    if (!atoms) return std::unexpected(std::move(atoms.error()));
+    return over_expressions(maker(), std::move(*atoms));
 }
 
 constexpr Tag kTags[] = {
-    Tag("year", of_time<calendar<CalendarField::year>>, source, "calendar", kReal, {kOtherSeries},
+    Tag("year", made<of_time<calendar<CalendarField::year>>>, source, "calendar", kReal, {kOtherSeries},
         "The Gregorian year (e.g. `2024.0`)."),
-    Tag("month", of_time<calendar<CalendarField::month>>, source, "calendar", kReal, {kOtherSeries},
+    Tag("month", made<of_time<calendar<CalendarField::month>>>, source, "calendar", kReal, {kOtherSeries},
         "The Gregorian month, `1.0` (Jan) through `12.0` (Dec)."),
-    Tag("day", of_time<calendar<CalendarField::day>>, source, "calendar", kReal, {kOtherSeries},
+    Tag("day", made<of_time<calendar<CalendarField::day>>>, source, "calendar", kReal, {kOtherSeries},
         "The day of the month, `1.0` through `31.0`."),
-    Tag("hour", of_time<calendar<CalendarField::hour>>, source, "calendar", kReal, {kOtherSeries},
+    Tag("hour", made<of_time<calendar<CalendarField::hour>>>, source, "calendar", kReal, {kOtherSeries},
         "The hour of the day (UTC), `0.0` through `23.0`."),
-    Tag("minute", of_time<calendar<CalendarField::minute>>, source, "calendar", kReal, {kOtherSeries},
+    Tag("minute", made<of_time<calendar<CalendarField::minute>>>, source, "calendar", kReal, {kOtherSeries},
         "The minute of the hour, `0.0` through `59.0`."),
-    Tag("second", of_time<calendar<CalendarField::second>>, source, "calendar", kReal, {kOtherSeries},
+    Tag("second", made<of_time<calendar<CalendarField::second>>>, source, "calendar", kReal, {kOtherSeries},
         "The second of the minute, `0.0` through `59.0`."),
-    Tag("day_of_week", of_time<calendar<CalendarField::day_of_week>>, source, "calendar", kReal, {kOtherSeries},
-        "ISO 8601 weekday, `1.0` (Monday) through `7.0` (Sunday)."),
-    Tag("day_of_year", of_time<calendar<CalendarField::day_of_year>>, source, "calendar", kReal, {kOtherSeries},
-        "Day of the year, `1.0` through `366.0`."),
-    Tag("week_of_year", of_time<calendar<CalendarField::week_of_year>>, source, "calendar", kReal,
+    Tag("day_of_week", made<of_time<calendar<CalendarField::day_of_week>>>, source, "calendar", kReal,
+        {kOtherSeries}, "ISO 8601 weekday, `1.0` (Monday) through `7.0` (Sunday)."),
+    Tag("day_of_year", made<of_time<calendar<CalendarField::day_of_year>>>, source, "calendar", kReal,
+        {kOtherSeries}, "Day of the year, `1.0` through `366.0`."),
+    Tag("week_of_year", made<of_time<calendar<CalendarField::week_of_year>>>, source, "calendar", kReal,
         {kOtherSeries}, "ISO 8601 week of the year, `1.0` through `53.0`."),
-    Tag("quarter", of_time<calendar<CalendarField::quarter>>, source, "calendar", kReal, {kOtherSeries},
+    Tag("quarter", made<of_time<calendar<CalendarField::quarter>>>, source, "calendar", kReal, {kOtherSeries},
         "Calendar quarter, `1.0` through `4.0`."),
-    Tag("unix_seconds", of_time<calendar<CalendarField::unix_seconds>>, source, "calendar", kReal,
+    Tag("unix_seconds", made<of_time<calendar<CalendarField::unix_seconds>>>, source, "calendar", kReal,
         {kOtherSeries}, "Unix seconds since the epoch (as a Real)."),
-    Tag("unix_millis", of_time<calendar<CalendarField::unix_millis>>, source, "calendar", kReal, {kOtherSeries},
-        "Unix milliseconds since the epoch (as a Real)."),
-    Tag("time", of_time<make::time>, source, "calendar", kTime, {kOtherSeries},
+    Tag("unix_millis", made<of_time<calendar<CalendarField::unix_millis>>>, source, "calendar", kReal,
+        {kOtherSeries}, "Unix milliseconds since the epoch (as a Real)."),
+    Tag("time", made<of_time<make::time>>, source, "calendar", kTime, {kOtherSeries},
         "The raw bar-open Timestamp payload (yields `PayloadType::Time`, not a scalar). The `Timestamp` twin "
         "of Current."),
 };

@@ -1,35 +1,34 @@
 // Signals that tell of a change or follow a schedule.
 #include "runtime/leaves/pick.h"
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
 
 using enum Kind;
 
-Result<AnyChain> changed(const Node& node, Builder& builder) {
-    const Node& inner = *node.part("source");
-    Result<AnyChain> chain = builder.expression(inner);
+Result<AnyChain> changed(Builder& builder, const NodePtr& source) {
+    Result<AnyChain> chain = builder.expression(*source);
     if (!chain) return chain;
     if (chain->type() == PayloadType::Real)
         return over_expressions(make::changed(), *std::move(*chain).into<double>());
     if (chain->type() == PayloadType::Bool)
         return over_expressions(make::signal_changed(), *std::move(*chain).into<bool>());
-    return refuse(
-        fill("!{} > !changed needs a Bool or Real inner, got {}", inner.tag().name, type_name(chain->type())));
+    Status misfit = refuse(fill("!changed needs a Bool or Real inner, got {}", type_name(chain->type())));
+    return within_tag(source->tag().name, std::move(misfit));
 }
 
-Result<AnyChain> never(const Node&, Builder&) { return always(false); }
+Chain<Snapshot, bool> never() { return always(false); }
 
-// The series of a bar share its time, so the first one serves.
+// The series of a bar share its time, so whichever has one serves.
 template <auto maker>
-Result<AnyChain> day_kind(const Node&, Builder&) {
-    return over_expressions(maker(), Chain<Snapshot, Atom>(PickAny()));
+Chain<Snapshot, bool> day_kind() {
+    return over_expressions(maker(), Chain<Snapshot, Atom>(PickTimed()));
 }
 
-Result<AnyChain> has_column(const Node& node, Builder& builder) {
-    return always(builder.context().schema->index_of(*node.scalar("name").text()).has_value());
+Chain<Snapshot, bool> has_column(Builder& builder, const std::string& name) {
+    return always(builder.context().schema->index_of(name).has_value());
 }
 
 constexpr Form keyed(Slot slot) {
@@ -43,7 +42,7 @@ constexpr Form keyed(Slot slot) {
 constexpr Form kKeyedSignal = keyed(Slot::boolean), kKeyedValue = keyed(Slot::bool_or_real);
 
 constexpr Tag kTags[] = {
-    Tag("changed", changed, predicate, "edge detectors", kBool,
+    Tag("changed", made<changed>, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::bool_or_real}}),
         "Toggle detector — fires on either edge. Dispatches on the child's output type at build: a Bool inner "
         "is a rising-or-falling toggle, a Real inner fires on any value change. Subsumes the former `Changed` "
@@ -55,7 +54,7 @@ constexpr Tag kTags[] = {
     Tag("became_false", made<make::became_false>, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::boolean}}),
         "Falling-edge detector (`true → false`).", "0.46", &kKeyedSignal),
-    Tag("never", never, predicate, "constants", kBool, Form(Form::unit),
+    Tag("never", made<never>, predicate, "constants", kBool, Form(Form::unit),
         "Sugar for `!value false` — reads better on a `rebalance_on:` field where the intent is \"never\". "
         "**Writing `!never` is not the same as omitting the field.** Each shape has its own default: "
         "`single:` / `pairs:` / `multi:` default to `!never`, but `basket:` defaults to `!every 1` — every "
@@ -65,11 +64,11 @@ constexpr Tag kTags[] = {
         Form(Form::newtype, {{"every", FieldType::positive_uint, Omitted::required, {}}}),
         "A periodic pulse — Every(N) with a *delayed* first fire on bar `N-1` (0-indexed), then every `N` "
         "bars."),
-    Tag("is_weekday", day_kind<make::is_weekday>, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("is_weekday", made<day_kind<make::is_weekday>>, predicate, "calendar", kBool, Form(Form::unit),
         "True Monday through Friday; `None` when `atom.time` is absent."),
-    Tag("is_weekend", day_kind<make::is_weekend>, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("is_weekend", made<day_kind<make::is_weekend>>, predicate, "calendar", kBool, Form(Form::unit),
         "True Saturday/Sunday; `None` when `atom.time` is absent."),
-    Tag("has_column", has_column, predicate, "overlay side channel", kBool,
+    Tag("has_column", made<has_column>, predicate, "overlay side channel", kBool,
         {{"name", FieldType::str, Omitted::required, "Overlay column name to test for existence."}},
         "Schema-level check: `true` if the overlay column `name` exists."),
 };

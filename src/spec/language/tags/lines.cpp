@@ -1,7 +1,7 @@
 // Single lines of what gives several: MACD, bands, directional movement, Aroon.
 #include "indicators/recipes.h"
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
@@ -17,25 +17,26 @@ Chain<Snapshot, Lines> donchian_bands(Chain<Snapshot, double> high, Chain<Snapsh
     return donchian(std::move(high), std::move(low), period);
 }
 
-constexpr TagField kFast{"fast", FieldType::positive_uint, 12u, "Fast EMA period."};
-constexpr TagField kSlow{"slow", FieldType::positive_uint, 26u, "Slow EMA period."};
-constexpr TagField kSignal{"signal", FieldType::positive_uint, 9u, "Signal EMA period."};
-constexpr TagField kBandPeriod{"period", FieldType::positive_uint, 20u, "Lookback window, in bars."};
-constexpr TagField kDeviations{"k", FieldType::number, 2.0, "Band half-width, in standard deviations."};
-constexpr TagField kEmaPeriod{"ema_period", FieldType::positive_uint, 20u, "EMA period of the middle band."};
-constexpr TagField kAtrPeriod{"atr_period", FieldType::positive_uint, 10u,
-                              "ATR period setting the channel width."};
-constexpr TagField kMultiplier{"multiplier", FieldType::number, 2.0,
-                               "Channel half-width, as a multiple of ATR."};
-constexpr TagField kCandles{"candle_source", FieldType::node, "!current",
-                            "Bar source — the whole candle; defaults to the current bar when omitted.",
-                            Slot::candle};
-constexpr TagField kBreakoutPeriod{"period", FieldType::positive_uint, 20u,
-                                   "Lookback window, in bars; defaults to the Turtle `20`."};
-constexpr TagField kHighs{"high", FieldType::node, "!high",
-                          "The high series; defaults to `!high` when omitted.", Slot::real};
-constexpr TagField kLows{"low", FieldType::node, "!low", "The low series; defaults to `!low` when omitted.",
-                         Slot::real};
+constexpr WrittenField kFast{"fast", FieldType::positive_uint, 12u, "Fast EMA period."};
+constexpr WrittenField kSlow{"slow", FieldType::positive_uint, 26u, "Slow EMA period."};
+constexpr WrittenField kSignal{"signal", FieldType::positive_uint, 9u, "Signal EMA period."};
+constexpr WrittenField kBandPeriod{"period", FieldType::positive_uint, 20u, "Lookback window, in bars."};
+constexpr WrittenField kDeviations{"k", FieldType::number, 2.0, "Band half-width, in standard deviations."};
+constexpr WrittenField kEmaPeriod{"ema_period", FieldType::positive_uint, 20u,
+                                  "EMA period of the middle band."};
+constexpr WrittenField kAtrPeriod{"atr_period", FieldType::positive_uint, 10u,
+                                  "ATR period setting the channel width."};
+constexpr WrittenField kMultiplier{"multiplier", FieldType::number, 2.0,
+                                   "Channel half-width, as a multiple of ATR."};
+constexpr WrittenField kCandles{"candle_source", FieldType::node, "!current",
+                                "Bar source — the whole candle; defaults to the current bar when omitted.",
+                                Slot::candle};
+constexpr WrittenField kBreakoutPeriod{"period", FieldType::positive_uint, 20u,
+                                       "Lookback window, in bars; defaults to the Turtle `20`."};
+constexpr WrittenField kHighs{"high", FieldType::node, "!high",
+                              "The high series; defaults to `!high` when omitted.", Slot::real};
+constexpr WrittenField kLows{"low", FieldType::node, "!low", "The low series; defaults to `!low` when omitted.",
+                             Slot::real};
 
 constexpr Tag kTags[] = {
     Tag("macd_line", made<make::macd>, indicator, "macd", kReal, {kFast, kSlow, kSignal, kSeries},

@@ -3,7 +3,7 @@
 #include "indicators/recipes.h"
 #include "spec/document/holes.h"
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
@@ -16,7 +16,7 @@ Chain<Snapshot, double> bounded(Chain<Snapshot, double> source, Chain<Snapshot, 
 }
 
 // The cases of a match are all numbers or all texts.
-Status check_cases(const std::vector<NodePtr>& cases) {
+Status check_cases(const std::vector<RecordPtr>& cases) {
     if (cases.empty()) {
         return refuse(
             "`cases` must not be empty (use `!if_else` for a single branch, or reduce to `default` if there's "
@@ -51,39 +51,39 @@ Status check_cases(const std::vector<NodePtr>& cases) {
 }
 
 template <class Key>
-Result<AnyChain> match_on(const Node& node, Builder& builder, Key (*key_of)(const Json& pattern)) {
-    Result<Chain<Snapshot, double>> otherwise = builder.typed<double>(*node.part("default"));
-    if (!otherwise) return std::unexpected(std::move(otherwise.error()));
-    Result<Chain<Snapshot, Key>> on = builder.typed<Key>(*node.part("on"));
-    if (!on) return std::unexpected(std::move(on.error()));
-    std::vector<typename Match<Snapshot, Key>::Case> cases;
-    for (const NodePtr& one : node.parts("cases")) {
-        Result<Chain<Snapshot, double>> series = builder.typed<double>(*one->part("value"));
-        if (!series) return std::unexpected(std::move(series.error()));
-        cases.push_back({key_of(one->scalar("when")), std::move(*series)});
+Result<Chain<Snapshot, double>> match_on(Builder& builder, const Node& on, const std::vector<RecordPtr>& cases,
+                                         const Node& otherwise, Key (*key_of)(const Json& pattern)) {
+    Result<Chain<Snapshot, double>> fallback = builder.typed<double>(otherwise);
+    if (!fallback) return fallback;
+    Result<Chain<Snapshot, Key>> dispatched = builder.typed<Key>(on);
+    if (!dispatched) return std::unexpected(std::move(dispatched.error()));
+    std::vector<typename Match<Snapshot, Key>::Case> built;
+    for (const RecordPtr& one : cases) {
+        Result<Chain<Snapshot, double>> series = builder.typed<double>(*one->node("value"));
+        if (!series) return series;
+        built.push_back({key_of(one->scalar("when")), std::move(*series)});
     }
-    return Chain<Snapshot, double>(
-        Match<Snapshot, Key>(std::move(*on), std::move(cases), std::move(*otherwise)));
+    return Match<Snapshot, Key>(std::move(*dispatched), std::move(built), std::move(*fallback));
 }
-Result<AnyChain> match(const Node& node, Builder& builder) {
-    if (Status status = check_cases(node.parts("cases")); !status)
-        return std::unexpected(std::move(status.error()));
-    if (node.parts("cases")[0]->scalar("when").text()) {
-        return match_on<SharedText>(node, builder,
+Result<Chain<Snapshot, double>> match(Builder& builder, const NodePtr& on, const std::vector<RecordPtr>& cases,
+                                      const NodePtr& otherwise) {
+    if (Status status = check_cases(cases); !status) return std::unexpected(std::move(status.error()));
+    if (cases[0]->scalar("when").text()) {
+        return match_on<SharedText>(builder, *on, cases, *otherwise,
                                     [](const Json& pattern) { return SharedText(*pattern.text()); });
     }
-    return match_on<double>(node, builder, [](const Json& pattern) { return *pattern.real(); });
+    return match_on<double>(builder, *on, cases, *otherwise,
+                            [](const Json& pattern) { return *pattern.real(); });
 }
 
-constexpr TagField kTransformed{"source", FieldType::node, Omitted::required, "Series to transform (required).",
-                                Slot::real};
-constexpr TagField kAccumulated{"source", FieldType::node, Omitted::required,
-                                "Series to accumulate (required).", Slot::real};
+constexpr WrittenField kTransformed{"source", FieldType::node, Omitted::required,
+                                    "Series to transform (required).", Slot::real};
+constexpr WrittenField kAccumulated{"source", FieldType::node, Omitted::required,
+                                    "Series to accumulate (required).", Slot::real};
 
-constexpr Tag kMatchCase("MatchCase", nullptr, Kind::record, {}, {},
-                         {{"when", FieldType::literal, Omitted::required, {}},
-                          {"value", FieldType::node, Omitted::required, {}}},
-                         {});
+constexpr WrittenField kCaseFields[] = {{"when", FieldType::literal, Omitted::required, {}},
+                                        {"value", FieldType::node, Omitted::required, {}}};
+constexpr RecordRow kMatchCase{"MatchCase", kCaseFields, "match_case"};
 
 constexpr Tag kTags[] = {
     Tag("add", made<make::add>, operation, "arithmetic operators", kReal, {kLeft, kRight},
@@ -150,10 +150,10 @@ constexpr Tag kTags[] = {
         "`otherwise`'s when false, and `None` when `cond` is `None`. All three sources are advanced every "
         "bar so a branch that doesn't fire this bar keeps warming up in the background. Warm-up is the max "
         "of the three, but the chosen branch is passed on as soon as it has a value. See IfElse."),
-    Tag("match", match, operation, "conditional", kChosen,
+    Tag("match", made<match>, operation, "conditional", kChosen,
         {{"on", FieldType::node, Omitted::required, "Value dispatched on, matched against each case's pattern.",
           Slot::real_or_str},
-         {"cases", FieldType::match_cases, Omitted::required,
+         {"cases", FieldType::record_list, Omitted::required,
           "Ordered cases; the first whose pattern equals `on` wins.", Slot::real, &kMatchCase},
          {"default", FieldType::node, Omitted::required, "Fallback value when no case matches.", Slot::real}},
         "N-way dispatch by value equality — reads `on` once per bar and picks the *first* case whose pattern "

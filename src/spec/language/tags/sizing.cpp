@@ -2,7 +2,7 @@
 #include "indicators/sizing.h"
 
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 #include "strategies/sizing.h"
 #include "strategies/trailing.h"
 
@@ -11,20 +11,21 @@ namespace {
 
 using enum Kind;
 
-constexpr TagField kTarget{"target", FieldType::number, Omitted::required,
-                           "Target annualized volatility, as a fraction."};
-constexpr TagField kBarsPerYear{"bars_per_year", FieldType::number, Omitted::required,
-                                "Bars per year, for annualizing (252 stocks, 365 crypto)."};
-constexpr TagField kSeed{
+constexpr WrittenField kTarget{"target", FieldType::number, Omitted::required,
+                               "Target annualized volatility, as a fraction."};
+constexpr WrittenField kBarsPerYear{"bars_per_year", FieldType::number, Omitted::required,
+                                    "Bars per year, for annualizing (252 stocks, 365 crypto)."};
+constexpr WrittenField kSeed{
     "seed", FieldType::number, 1.0,
     "Size used until the recipe has enough data to size itself. Both recipes measure something that "
     "only exists because the strategy traded, so without this they hold every entry forever (`sizing: "
     "None` skips the trade) and never trade at all."};
-constexpr TagField kStrategy{"strategy", FieldType::strategy, Omitted::required,
-                             "The embedded single-asset strategy whose equity curve this measures."};
-constexpr TagField kWindow{"window", FieldType::positive_uint, Omitted::required, "Lookback window, in bars."};
-constexpr TagField kRiskFreeRate{"risk_free_rate", FieldType::number, 0.0,
-                                 "Annualized risk-free rate; defaults to `0` when omitted."};
+constexpr WrittenField kStrategy{"strategy", FieldType::strategy, Omitted::required,
+                                 "The embedded single-asset strategy whose equity curve this measures."};
+constexpr WrittenField kWindow{"window", FieldType::positive_uint, Omitted::required,
+                               "Lookback window, in bars."};
+constexpr WrittenField kRiskFreeRate{"risk_free_rate", FieldType::number, 0.0,
+                                     "Annualized risk-free rate; defaults to `0` when omitted."};
 
 constexpr Tag kTags[] = {
     Tag("vol_target", made<vol_target>, function, "sizing helpers", kReal,

@@ -1,7 +1,7 @@
 // What expressions start from: prices, series, constants, and what a strategy holds and has made.
 #include "spec/document/holes.h"
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
@@ -13,10 +13,12 @@ OperatorOf<double(Atom)> price() {
     return make::field(field);
 }
 
-Result<AnyChain> pick(const Node& node, Builder& builder) { return builder.picked(node); }
+Result<Chain<Snapshot, Atom>> pick(Builder& builder, const std::string* symbol, const std::string* freq,
+                                   const std::string* stream) {
+    return builder.picked(symbol, freq, stream);
+}
 
-Result<AnyChain> constant(const Node& node, Builder&) {
-    const Json& literal = node.scalar("value");
+Result<AnyChain> constant(const Json& literal) {
     if (literal.real()) return always(*literal.real());
     if (literal.boolean()) return always(*literal.boolean());
     if (literal.text()) return always(SharedText(*literal.text()));
@@ -32,7 +34,7 @@ Result<AnyChain> constant(const Node& node, Builder&) {
         "a portfolio, or PortfolioSpec::build failed to install the CHILD_INDEX slot.");
 }
 
-Result<AnyChain> book_alone(const Node&, Builder&) {
+Result<AnyChain> book_alone() {
     return refuse(
         "a build-time source selector — it only makes sense as the `source:` of a book-reading node (e.g. "
         "`!drawdown { source: !portfolio_book }`), not as a standalone expression");
@@ -50,17 +52,19 @@ std::unexpected<Refusal> refuse_column(const Schema& schema, std::string_view ke
     return refuse(
         fill("overlay column {} is not registered. Registered columns: {}", quoted(key), joined(keys, ", ")));
 }
-Result<AnyChain> column(const Node& node, Builder& builder) {
-    Result<Chain<Snapshot, Atom>> atoms = builder.series(node.part("source"));
-    if (!atoms) return std::unexpected(std::move(atoms.error()));
+Result<AnyChain> column(Builder& builder, Chain<Snapshot, Atom> atoms, const std::string& key) {
     const SchemaPtr& schema = builder.context().schema;
-    const std::string& key = *node.scalar("key").text();
     const auto index = schema->index_of(key);
     if (!index) return refuse_column(*schema, key);
+    const Schema::Column& column = schema->columns()[*index];
+    if (column.is_mixed) {
+        return refuse(fill("overlay column {} is {} in one series and of another type in the next", quoted(key),
+                           type_name(column.type)));
+    }
     const auto over_atoms = [&](auto reader) -> AnyChain {
-        return over_expressions(std::move(reader), std::move(*atoms));
+        return over_expressions(std::move(reader), std::move(atoms));
     };
-    return std::visit(over_atoms, make::column(schema, *index));
+    return std::visit(over_atoms, make::column(column));
 }
 
 constexpr Tag kTags[] = {
@@ -82,7 +86,7 @@ constexpr Tag kTags[] = {
         "The current bar itself — the whole Candle, not a scalar. The default bar source of every "
         "bar-consuming indicator (`!atr`, `!obv`, `!adx`, …); wrap in Resample to lift a downstream bar "
         "indicator onto a higher timeframe."),
-    Tag("pick", pick, source, "candle leaves", kAtom,
+    Tag("pick", made<pick>, source, "candle leaves", kAtom,
         {{"symbol", FieldType::symbol, Omitted::absent,
           "Asset to project from the snapshot; defaults to the blessed series."},
          {"freq", FieldType::frequency, Omitted::absent,
@@ -106,7 +110,7 @@ constexpr Tag kTags[] = {
         "symbol, freq }`. `freq` accepts the same `N<unit>` alphabet as `--frequency` (`1m` / `4h` / `1d` / "
         "`1w` / `1M`), so a cross-frequency snapshot disambiguates via `!pick { symbol: BTC, freq: 1h }`.")
         .weighing_its_fields(),
-    Tag("value", constant, source, "constants", kLiteral,
+    Tag("value", made<constant>, source, "constants", kLiteral,
         Form(Form::newtype, {{"value", FieldType::literal, Omitted::required, {}}}),
         "A constant value — a number (`!value 70`, a `Real` source) or a string (`!value bull`, a `Str` source "
         "for `!eq` / `!ne`). See ValueLit."),
@@ -117,11 +121,11 @@ constexpr Tag kTags[] = {
         "The running high since entry (a long trailing-stop anchor)."),
     Tag("trough", made<trough_of>, source, "position anchors", kReal, Form(Form::unit),
         "The running low since entry (a short trailing-stop anchor)."),
-    Tag("strategy_book", book_alone, source, "strategy book", kBook, Form(Form::unit),
+    Tag("strategy_book", made<book_alone>, source, "strategy book", kBook, Form(Form::unit),
         "The **strategy book** — the `Book` owned by the enclosing strategy scope "
         "(single/pairs/basket/multi/the current per-child instance of a portfolio's `weights:` expression). "
         "This is the default source of every book-reading node when its `source:` is omitted."),
-    Tag("portfolio_book", book_alone, source, "strategy book", kBook, Form(Form::unit),
+    Tag("portfolio_book", made<book_alone>, source, "strategy book", kBook, Form(Form::unit),
         "The **portfolio aggregate book** — the mark-to-market view of the composite Portfolio. Only "
         "meaningful inside a portfolio's `weights:` expression; reported as a build error if referenced "
         "elsewhere."),
@@ -146,7 +150,7 @@ constexpr Tag kTags[] = {
         {kOtherSeries.giving(Slot::none)},
         "The just-closed trade's return as a fraction of the equity at trade open. `Some` only on the close "
         "bar. See trade_return. Also `None` on the portfolio aggregate book for the same reason as TradePnl."),
-    Tag("get", column, source, "overlay side channel", kColumn,
+    Tag("get", made<column>, source, "overlay side channel", kColumn,
         {{"key", FieldType::str, Omitted::required,
           "Overlay column name to read from each bar's side-channel data."},
          kOtherSeries},

@@ -1,7 +1,7 @@
 // Averages, oscillators and statistics of one series or two.
 #include "indicators/parameters.h"
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
@@ -18,9 +18,8 @@ Result<OperatorOf<Lines(double)>> linreg(std::uint64_t period) {
     return refuse(fill("`period` must be at least 2, got {} — a single point has no slope", period));
 }
 
-Result<AnyChain> variance_ratio(const Node& node, Builder& builder) {
-    const std::uint64_t period = *node.scalar("period").unsigned_integer(),
-                        lag = *node.scalar("lag").unsigned_integer();
+Result<AnyChain> variance_ratio(Builder& builder, std::uint64_t period, std::uint64_t lag,
+                                const NodePtr& source) {
     if (!is_longer_change(lag)) return refuse(fill("`lag` must be at least 2, got {}", lag));
     if (!holds_changes(period, lag)) {
         return refuse(fill(
@@ -28,11 +27,13 @@ Result<AnyChain> variance_ratio(const Node& node, Builder& builder) {
             "blocks to compare",
             period, lag));
     }
-    return made<make::variance_ratio>(node, builder);
+    Result<Chain<Snapshot, double>> series = builder.typed<double>(*source);
+    if (!series) return std::unexpected(std::move(series.error()));
+    return over_expressions(make::variance_ratio(period, lag), std::move(*series));
 }
 
-constexpr TagField kFitPeriod{"period", FieldType::positive_uint, Omitted::required,
-                              "Lookback window, in bars. At least 2 — one point has no slope."};
+constexpr WrittenField kFitPeriod{"period", FieldType::positive_uint, Omitted::required,
+                                  "Lookback window, in bars. At least 2 — one point has no slope."};
 
 constexpr Tag kTags[] = {
     Tag("ema", made<make::ema>, indicator, "moving averages", kReal, {kPeriod, kSeries},
@@ -113,7 +114,7 @@ constexpr Tag kTags[] = {
         "Coefficient of determination of the `!linreg_slope` fit, in `[0, 1]`: how much of the source's "
         "variation over the window a straight line accounts for.",
         "0.69"),
-    Tag("variance_ratio", variance_ratio, indicator, "rolling statistics", kReal,
+    Tag("variance_ratio", made<variance_ratio>, indicator, "rolling statistics", kReal,
         {kPeriod,
          {"lag", FieldType::positive_uint, 2u,
           "Differencing lag, in bars; defaults to `2`, the shortest horizon the ratio is defined over."},

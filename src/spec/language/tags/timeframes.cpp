@@ -1,7 +1,7 @@
 // Earlier values, and series over bars that are built from the incoming ones.
 #include "indicators/parameters.h"
 #include "spec/language/made.h"
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
@@ -14,34 +14,32 @@ Result<OperatorOf<double(double)>> in_base(double base) {
     return refuse(fill("`base` must be a finite positive number distinct from 1.0, got {}", base));
 }
 
-// An expression over the bars that are built from those of the source.
-Result<AnyChain> over_built_bars(const Node& node, Builder& builder, OperatorOf<Candle(Candle)> bars) {
-    Result<Chain<Snapshot, Candle>> source = builder.typed<Candle>(*node.part("source"));
-    if (!source) return std::unexpected(std::move(source.error()));
-    Result<AnyChain> inner = builder.expression(*node.part("inner"));
-    if (!inner) return inner;
-    return chain_over_candle(over_expressions(std::move(bars), std::move(*source)), std::move(*inner));
-}
-Result<AnyChain> resample(const Node& node, Builder& builder) {
-    return over_built_bars(node, builder, make::resample(*node.scalar("every").unsigned_integer()));
-}
-template <auto maker>
-Result<AnyChain> threshold_bars(const Node& node, Builder& builder) {
-    const double threshold = *node.scalar("threshold").real();
-    if (is_threshold(threshold)) return over_built_bars(node, builder, maker(threshold));
-    return refuse(fill("`{}` needs a finite threshold greater than zero, got {}", node.tag().name, threshold));
+// An expression over the bars that are built from those of the source, which is built first.
+AnyChain resample(std::uint64_t every, Chain<Snapshot, Candle> source, AnyChain inner) {
+    return chain_over_candle(over_expressions(make::resample(every), std::move(source)), std::move(inner));
 }
 
-Result<AnyChain> passed_on(const Node& node, Builder& builder) {
-    Result<AnyChain> source = builder.expression(*node.part("source"));
-    if (!source) return source;
-    return unstable(std::move(*source));
+Result<AnyChain> threshold_bars(std::string_view name, OperatorOf<Candle(Candle)> (*maker)(double),
+                                Builder& builder, double threshold, const Node& source, const Node& inner) {
+    if (!is_threshold(threshold))
+        return refuse(fill("`{}` needs a finite threshold greater than zero, got {}", name, threshold));
+    Result<Chain<Snapshot, Candle>> bars = builder.typed<Candle>(source);
+    if (!bars) return std::unexpected(std::move(bars.error()));
+    Result<AnyChain> over_bars = builder.expression(inner);
+    if (!over_bars) return over_bars;
+    return chain_over_candle(over_expressions(maker(threshold), std::move(*bars)), std::move(*over_bars));
+}
+Result<AnyChain> volume_bars(Builder& builder, double threshold, const NodePtr& inner, const NodePtr& source) {
+    return threshold_bars("volume_bars", make::volume_bars, builder, threshold, *source, *inner);
+}
+Result<AnyChain> dollar_bars(Builder& builder, double threshold, const NodePtr& inner, const NodePtr& source) {
+    return threshold_bars("dollar_bars", make::dollar_bars, builder, threshold, *source, *inner);
 }
 
-constexpr TagField kBarsBack{"period", FieldType::positive_uint, 1u,
-                             "Lookback window, in bars; defaults to `1`, the previous bar."};
-constexpr TagField kOverBars{"inner", FieldType::node, Omitted::required, "Source run over each completed bar.",
-                             Slot::any};
+constexpr WrittenField kBarsBack{"period", FieldType::positive_uint, 1u,
+                                 "Lookback window, in bars; defaults to `1`, the previous bar."};
+constexpr WrittenField kOverBars{"inner", FieldType::node, Omitted::required,
+                                 "Source run over each completed bar.", Slot::any};
 constexpr Form kBare{
     Form::newtype,
     {{"source", FieldType::node, Omitted::required, {}, Slot::any}},
@@ -81,7 +79,7 @@ constexpr Tag kTags[] = {
         "Holds the most recent `Some` output of `source`, re-emitting it on ticks where `source` returns "
         "`None`. Wrap the outermost recursive smoother of a resampled pipeline so per-base-tick consumers "
         "see the finished higher-timeframe value between boundaries — see Latch."),
-    Tag("resample", resample, operation, "cross-timeframe composition", kBuiltBars,
+    Tag("resample", made<resample>, operation, "cross-timeframe composition", kBuiltBars,
         {{"every", FieldType::positive_uint, Omitted::required,
           "Number of base bars aggregated into each higher-timeframe bar."},
          {"inner", FieldType::node, Omitted::required, "Source run over each completed higher-timeframe bar.",
@@ -95,7 +93,7 @@ constexpr Tag kTags[] = {
         "it's fed one base candle per tick and reports at that same cadence; the emitted `Option<Real>` "
         "marks whether the inner produced a value on a completed bucket. Wrap the whole downstream chain in "
         "Latch so per-base-tick reads see the finished value between boundaries."),
-    Tag("volume_bars", threshold_bars<make::volume_bars>, operation, "cross-timeframe composition", kBuiltBars,
+    Tag("volume_bars", made<volume_bars>, operation, "cross-timeframe composition", kBuiltBars,
         {{"threshold", FieldType::number, Omitted::required, "Traded quantity that fills one bar."},
          kOverBars,
          kBars},
@@ -107,7 +105,7 @@ constexpr Tag kTags[] = {
         "past* the threshold and the overshoot is not carried, so precision is bounded by how fine the base "
         "candles are.",
         "0.78"),
-    Tag("dollar_bars", threshold_bars<make::dollar_bars>, operation, "cross-timeframe composition", kBuiltBars,
+    Tag("dollar_bars", made<dollar_bars>, operation, "cross-timeframe composition", kBuiltBars,
         {{"threshold", FieldType::number, Omitted::required, "Traded notional that fills one bar."},
          kOverBars,
          kBars},
@@ -119,7 +117,7 @@ constexpr Tag kTags[] = {
         "takes it *at or past* the threshold and the overshoot is not carried, so precision is bounded by how "
         "fine the base candles are.",
         "0.78"),
-    Tag("unstable", passed_on, operation, "unstable pass-through", kPassedOn,
+    Tag("unstable", made<unstable>, operation, "unstable pass-through", kPassedOn,
         {{"source", FieldType::node, Omitted::required,
           "The source whose unstable settling tail is ignored (required).", Slot::any}},
         "Passthrough wrapper that reports `unstable_bars() = 0`. The output and warm-up of `source` are "

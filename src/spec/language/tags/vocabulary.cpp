@@ -1,5 +1,5 @@
 // What documents hold beside expressions, and the words for schedules, which stand for expressions.
-#include "spec/language/tags/fields.h"
+#include "spec/language/tags/common.h"
 
 namespace torvex {
 namespace {
@@ -7,9 +7,9 @@ namespace {
 using enum Kind;
 
 constexpr Yields kNothing{Yields::when_built, {}, "none"}, kSelection{Yields::when_built, {}, "selection"};
-constexpr TagField kWithin{"of", FieldType::selection, "!everything",
-                           "Inner rule to rank within; defaults to the full universe (`!everything`)."};
-constexpr TagField kKey{
+constexpr WrittenField kWithin{"of", FieldType::selection, "!everything",
+                               "Inner rule to rank within; defaults to the full universe (`!everything`)."};
+constexpr WrittenField kKey{
     "key", FieldType::str, Omitted::required,
     "The placeholder's name — what a `--params NAME=…` term (or the driver's per-symbol binding) is matched "
     "against."},
@@ -55,22 +55,22 @@ constexpr Form kSlotWithDefault{
     "template"};
 
 constexpr Tag kTags[] = {
-    Tag("everything", nullptr, selection, "basket selection", kSelection, Form(Form::unit),
+    Tag("everything", {}, selection, "basket selection", kSelection, Form(Form::unit),
         "The leaf: every scored symbol eligible for either side (the full universe). The implicit `of:` "
         "default; rarely written explicitly. See Everything."),
-    Tag("top_bottom", nullptr, selection, "basket selection", kSelection,
+    Tag("top_bottom", {}, selection, "basket selection", kSelection,
         {{"longs", FieldType::uint, Omitted::required, "Number of top-ranked symbols to hold long."},
          {"shorts", FieldType::uint, Omitted::required, "Number of bottom-ranked symbols to hold short."},
          kWithin},
         "Take the `longs` highest-scoring symbols long, the `shorts` lowest-scoring short — ranked within of "
         "(default the full universe). See top_bottom."),
-    Tag("threshold", nullptr, selection, "basket selection", kSelection,
+    Tag("threshold", {}, selection, "basket selection", kSelection,
         {{"long_min", FieldType::number, Omitted::required, "Minimum score to hold a symbol long."},
          {"short_max", FieldType::number, Omitted::required, "Maximum score to hold a symbol short."},
          kWithin},
         "Long every symbol scoring at/above `long_min`; short at/below `short_max` — applied within of "
         "(default the full universe). See threshold."),
-    Tag("quantile", nullptr, selection, "basket selection", kSelection,
+    Tag("quantile", {}, selection, "basket selection", kSelection,
         {{"long_q", FieldType::number, Omitted::required,
           "Top score-quantile held long, a fraction in `[0, 1]`."},
          {"short_q", FieldType::number, Omitted::required,
@@ -78,69 +78,68 @@ constexpr Tag kTags[] = {
          kWithin},
         "Long the top `long_q` fraction, short the bottom `short_q` — of of's per-side candidate sets (default "
         "the full universe). See quantile."),
-    Tag("all_of", nullptr, universe, "basket universe", kNothing,
+    Tag("all_of", {}, universe, "basket universe", kNothing,
         Form(Form::seq, {{"symbols", FieldType::symbol_list, Omitted::required, {}}}),
         "Strict declared universe: every listed symbol must be present on every bar (absence panics); "
         "readiness gates on all listed symbols scoring `Some`. Wraps AllOf."),
-    Tag("any_of", nullptr, universe, "basket universe", kNothing,
+    Tag("any_of", {}, universe, "basket universe", kNothing,
         Form(Form::seq, {{"symbols", FieldType::symbol_list, Omitted::required, {}}}),
         "Lax declared universe: restrict to the listed subset but silently skip absent or still-unready "
         "members. Wraps AnyOf."),
-    Tag("fixed", nullptr, weighting, "portfolio weighting", kNothing,
+    Tag("fixed", {}, weighting, "portfolio weighting", kNothing,
         Form(Form::seq, {{"weights", FieldType::number_list, Omitted::required, {}}}, {}, "portfolio_weights"),
         "Portfolio `weights:` sugar. `!fixed [w0, w1, …]` assigns a literal weight per child by position; "
         "rewritten to `!value [w0, w1, …]` (per-child indexed) at load."),
-    Tag("equal_weight", nullptr, weighting, "portfolio weighting", kNothing,
+    Tag("equal_weight", {}, weighting, "portfolio weighting", kNothing,
         Form(Form::unit, {}, {}, "portfolio_weights"),
         "Equal-weight sugar. Bare `!equal_weight` in a portfolio `weights:` template lowers to `!value 1.0` "
         "(each child normalises to 1/N at rebalance); as sizing, `!equal_weight <N>` lowers to `!value <1/N>`. "
         "Resolved before the typed parse.",
         "0.46", &kCounted),
-    Tag("import", nullptr, document, "load-time placeholders", kNothing,
+    Tag("import", {}, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"path", FieldType::str, Omitted::required, {}}}),
         "Document composition. `!import <path>` splices another YAML spec at load time (the `!import { path, "
         "params }` form passes inline params); resolved by `imports::resolve` before parse, confined to the "
         "loader's `base_dir` — or refused outright by a caller that disables imports.",
         "0.46", &kImportWithParams, true),
-    Tag("param", nullptr, document, "load-time placeholders", kNothing,
+    Tag("param", {}, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"key", FieldType::str, Omitted::required, {}}}),
         "Load-time substitution placeholder, legal in any value position — an expression slot, a scalar field "
         "like `period:`, a string field like `symbol:`, a list element. Replaced from the `--params` / "
         "`params:` table by `params::substitute` before the typed parse.",
         "0.46", &kParamWithDefault),
-    Tag("slot", nullptr, document, "load-time placeholders", kNothing,
+    Tag("slot", {}, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"key", FieldType::str, Omitted::required, {}}}, {}, "template"),
         "Build-time substitution placeholder. `!slot SYM` / `!slot CHILD_NAME` / `!slot CHILD_INDEX` is "
         "substituted per symbol or child by `slots::substitute` when a per-leg template is built. Unlike "
         "`!param` it is **not** legal everywhere: nothing substitutes it outside a deferred template body, so "
         "one written elsewhere is a parse error.",
         "0.46", &kSlotWithDefault),
-    Tag("undefined", nullptr, document, "load-time placeholders", kNothing,
-        Form(Form::unit, {}, {}, "internal"),
+    Tag("undefined", {}, document, "load-time placeholders", kNothing, Form(Form::unit, {}, {}, "internal"),
         "Internal check-mode stand-in for a not-yet-substituted `!slot` / `!param`, letting a `SpecTemplate` "
         "type-check with its placeholders held undefined. Never authored by hand — a document still carrying "
         "one is refused at run."),
-    Tag("hourly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("hourly", {}, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the wall-clock hour rolls over — sugar for `!changed { source: !hour }`, "
         "lowered at load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover "
         "coincident with the first bar is not an event."),
-    Tag("daily", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("daily", {}, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the day of month rolls over — sugar for `!changed { source: !day }`, lowered "
         "at load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident "
         "with the first bar is not an event."),
-    Tag("weekly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("weekly", {}, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the ISO week number rolls over — sugar for `!changed { source: !week_of_year "
         "}`, lowered at load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover "
         "coincident with the first bar is not an event."),
-    Tag("monthly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("monthly", {}, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the month rolls over — sugar for `!changed { source: !month }`, lowered at "
         "load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with "
         "the first bar is not an event."),
-    Tag("quarterly", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("quarterly", {}, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the quarter rolls over — sugar for `!changed { source: !quarter }`, lowered at "
         "load. Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with "
         "the first bar is not an event."),
-    Tag("annually", nullptr, predicate, "calendar", kBool, Form(Form::unit),
+    Tag("annually", {}, predicate, "calendar", kBool, Form(Form::unit),
         "Fires on the bar where the year rolls over — sugar for `!changed { source: !year }`, lowered at load. "
         "Needs bar `time`; like every edge it is `None` through warm-up, so a rollover coincident with the "
         "first bar is not an event."),

@@ -1,4 +1,4 @@
-#include "strategies/leg.h"
+#include "strategies/trade_rules.h"
 
 #include "rules.h"
 #include "strategies/position.h"
@@ -9,12 +9,12 @@ namespace {
 // Signals that hold, by their letters: L and l enter and leave a long position, S and s a short one.
 TradeRules rules_of(std::string_view signals) {
     TradeRules rules;
-    rules.enter_long = constant_signal(signals.contains('L'));
-    rules.exit_long = constant_signal(signals.contains('l'));
-    rules.enter_short = constant_signal(signals.contains('S'));
-    rules.exit_short = constant_signal(signals.contains('s'));
-    rules.long_stop = constant_source(90), rules.long_target = constant_source(120);
-    rules.short_stop = constant_source(110), rules.short_target = constant_source(80);
+    rules.longs().enter = constant_signal(signals.contains('L'));
+    rules.longs().exit = constant_signal(signals.contains('l'));
+    rules.shorts().enter = constant_signal(signals.contains('S'));
+    rules.shorts().exit = constant_signal(signals.contains('s'));
+    rules.longs().stop = constant_source(90), rules.longs().target = constant_source(120);
+    rules.shorts().stop = constant_source(110), rules.shorts().target = constant_source(80);
     rules.sizing = constant_source(0.5);
     return rules;
 }
@@ -74,8 +74,8 @@ TEST(Leg, DoesNothingWithoutASize) {
 
 TEST(Leg, GuardsWithTheLevelsThatThereAre) {
     TradeRules rules = rules_of("");
-    rules.long_stop.reset();
-    rules.short_target = source({none});
+    rules.longs().stop.reset();
+    rules.shorts().target = source({none});
     EXPECT_EQ(orders_of(rules, 2), "target BTC 120");
     EXPECT_EQ(orders_of(rules, -2), "stop BTC 110");
 }

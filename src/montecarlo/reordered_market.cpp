@@ -1,0 +1,87 @@
+#include "montecarlo/reordered_market.h"
+
+#include <map>
+
+namespace torvex {
+namespace {
+
+// Whether a path can go on from the bar's close. Else the bar is left as it is, and the path waits.
+bool leads_on(const std::optional<Candle>& bar) {
+    return bar && std::isfinite(bar->close) && bar->close != 0.0;
+}
+
+std::optional<Timestamp> time_of(const Snapshot& bar) {
+    for (const Snapshot::Entry& entry : bar.entries()) {
+        if (entry.atom.time) return entry.atom.time;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+ReorderedMarket::ReorderedMarket(std::span<const Snapshot> bars) : bars_(bars) {
+    std::map<std::pair<std::string_view, std::string_view>, std::size_t> places;
+    std::vector<double> closes;  // the last of each series; 0 before the first
+    for (const Snapshot& bar : bars) {
+        first_step_.push_back(steps_.size());
+        for (const auto& [symbol, stream, atom] : bar.entries()) {
+            const std::pair texts(symbol ? std::string_view(symbol->str()) : "",
+                                  stream ? std::string_view(stream->str()) : "");
+            const auto [place, is_new] = places.try_emplace(texts, series_.size());
+            const std::size_t series = place->second;
+            if (is_new) {
+                series_.push_back({{symbol, stream}, 0.0});
+                closes.push_back(0.0);
+            }
+            steps_.push_back({series, 1.0});
+            if (!leads_on(atom.candle)) continue;
+            const double before = std::exchange(closes[series], atom.candle->close);
+            if (before == 0.0) {
+                series_[series].first_close = atom.candle->close;
+            } else {
+                steps_.back().growth = atom.candle->close / before;
+            }
+        }
+    }
+}
+
+ReorderedBars::ReorderedBars(const ReorderedMarket& market, std::span<const std::uint64_t> order)
+    : market_(market), order_(order) {
+    for (const auto& [tags, first_close] : market.series_) {
+        // With a text of its own, or all threads would count their references to one.
+        tags_.push_back({tags.symbol, std::nullopt});
+        if (tags.stream) tags_.back().stream = StreamId(tags.stream->str());
+        closes_.push_back(first_close);
+    }
+}
+
+const Snapshot* ReorderedBars::next() {
+    if (bar_ == order_.size()) return nullptr;
+    const std::optional<Timestamp> time = time_of(market_.bars_[bar_]);
+    const std::uint64_t source = order_[bar_++];
+    const std::vector<Snapshot::Entry>& entries = market_.bars_[source].entries();
+    const ReorderedMarket::Step* step = &market_.steps_[market_.first_step_[source]];
+
+    // Each bar takes the place of the last one, whose tags are mostly the same.
+    std::vector<Snapshot::Entry>& made = made_.own_entries();
+    made.resize(entries.size());
+    for (std::size_t i = 0; i < entries.size(); ++i, ++step) {
+        const Selector& tags = tags_[step->series];
+        if (made[i].symbol != tags.symbol) made[i].symbol = tags.symbol;
+        if (made[i].stream != tags.stream) made[i].stream = tags.stream;
+        made[i].atom = moved(entries[i].atom, *step, time);
+    }
+    return &made_;
+}
+
+Atom ReorderedBars::moved(const Atom& atom, const ReorderedMarket::Step& step, std::optional<Timestamp> time) {
+    Atom moved{.candle = atom.candle, .overlays = atom.overlays, .time = time};
+    if (!leads_on(atom.candle)) return moved;
+    const Candle& bar = *atom.candle;
+    const double close = closes_[step.series] *= step.growth;
+    moved.candle = {close * (bar.open / bar.close), close * (bar.high / bar.close),
+                    close * (bar.low / bar.close), close, bar.volume};
+    return moved;
+}
+
+}  // namespace torvex

@@ -1,0 +1,158 @@
+#include "spec/language/field_types.h"
+
+#include "base/text.h"
+#include "spec/document/root.h"
+#include "spec/language/reader.h"
+
+namespace torvex {
+namespace {
+
+// --- reading ----------------------------------------------------------------------------------------------
+
+Result<FieldValue> read_node(const Reader& reader, const WrittenField&, const Json& written) {
+    return reader.expression(written);
+}
+Result<FieldValue> read_typed_node(const Reader& reader, const WrittenField& field, const Json& written) {
+    return reader.expression(written, admitted(field.slot)[0]);
+}
+Result<FieldValue> read_record(const Reader& reader, const WrittenField& field, const Json& written) {
+    return reader.record(*field.record, written);
+}
+Result<FieldValue> read_strategy(const Reader& reader, const WrittenField&, const Json& written) {
+    return reader.strategy(written, detect_embedded_kind(written));
+}
+Result<FieldValue> read_root(const Reader& reader, const WrittenField&, const Json& written) {
+    return reader.root(written);
+}
+Result<FieldValue> read_literal(const Reader& reader, const WrittenField&, const Json& written) {
+    return reader.literal(written);
+}
+Result<FieldValue> read_anything(const Reader&, const WrittenField&, const Json& written) { return written; }
+
+template <class Part>
+Result<FieldValue> list(const Json& written, auto read) {
+    std::vector<Part> parts;
+    if (written.is_null()) return parts;
+    if (!written.list()) return refuse_type(written, "a sequence");
+    for (const Json& item : *written.list()) {
+        Result<Part> part = read(item);
+        if (!part) return std::unexpected(std::move(part.error()));
+        parts.push_back(std::move(*part));
+    }
+    return parts;
+}
+Result<FieldValue> read_nodes(const Reader& reader, const WrittenField&, const Json& written) {
+    return list<NodePtr>(written, [&](const Json& item) { return reader.expression(item); });
+}
+Result<FieldValue> read_records(const Reader& reader, const WrittenField& field, const Json& written) {
+    return list<RecordPtr>(written, [&](const Json& item) { return reader.record(*field.record, item); });
+}
+
+Result<FieldValue> read_positive_uint(const Reader&, const WrittenField&, const Json& written) {
+    static constexpr std::string_view expected = "a positive integer";
+    if (written.unsigned_integer() && *written.unsigned_integer() > 0) return written;
+    if (written.unsigned_integer() || written.negative_integer())
+        return refuse(invalid_value(written, expected));
+    return refuse_type(written, expected);
+}
+Result<FieldValue> read_number(const Reader&, const WrittenField&, const Json& written) {
+    double value = 0.0;
+    if (written.is_null() || !load(written, value)) return refuse_type(written, "f64");
+    return Json(value);
+}
+Result<FieldValue> read_text(const Reader&, const WrittenField&, const Json& written) {
+    if (!written.text()) return refuse_type(written, "a string");
+    return written;
+}
+
+// For what stands beside expressions, and is only described.
+Result<FieldValue> read_nothing(const Reader&, const WrittenField& field, const Json&) {
+    throw InvariantFailure(fill("the field `{}` is described, but not read", field.name));
+}
+
+// --- schemas ----------------------------------------------------------------------------------------------
+
+Json or_placeholder(Json schema) {
+    return Json::Object{{"anyOf", Json::List{std::move(schema), defined("placeholder")}}};
+}
+Json whole(int least) { return Json::Object{{"type", "integer"}, {"minimum", least}}; }
+Json text_of(std::string_view format) { return Json::Object{{"type", "string"}, {"format", format}}; }
+
+Json literal_schema(const WrittenField&) {
+    return Json::Object{
+        {"oneOf", Json::List{typed("number"), typed("string"), typed("boolean"), list_of(typed("number"))}}};
+}
+Json root_schema(const WrittenField& field) {
+    const RootKey& root = field.name == kRoot.key ? kRoot : field.name == kLeft.key ? kLeft : kRight;
+    return Json::Object{
+        {"anyOf", Json::List{typed("string"), defined("node")}},
+        {"default", root.default_tree()},
+        {"$comment",
+         fill("The traded series: a bare symbol, or `!pick { symbol, freq }`. Optional — omitted, it reads "
+              "`!pick { symbol: !param {}, freq: !param {} }`, and an unset placeholder drops its key.",
+              root.symbol_param, kFrequencyParam)}};
+}
+
+Json notes_schema(const WrittenField&) {
+    return Json::Object{{"$comment", "Free-form metadata; torvex never interprets it."}};
+}
+
+constexpr std::optional<Demand> kAsksItself;  // what looks for placeholders by itself, if at all
+
+// In the order of FieldType.
+constexpr FieldTypeRow kRows[] = {
+    {FieldType::node, "node", read_node, kAsksItself, "", [](const WrittenField&) { return defined("node"); }},
+    {FieldType::typed_node, "node", read_typed_node, kAsksItself, "",
+     [](const WrittenField&) { return defined("node"); }},
+    {FieldType::node_list, "node_list", read_nodes, Demand::list, "[]",
+     [](const WrittenField&) { return list_of(defined("node")); }},
+    {FieldType::record, "record", read_record, kAsksItself, "",
+     [](const WrittenField& field) { return defined(field.record->definition); }},
+    {FieldType::record_list, "match_cases", read_records, Demand::list, "[]",
+     [](const WrittenField& field) { return list_of(defined(field.record->definition)); }},
+    {FieldType::strategy, "strategy", read_strategy, Demand::table, "",
+     [](const WrittenField&) { return defined("strategy"); }},
+    {FieldType::selection, "selection", read_nothing, kAsksItself, "",
+     [](const WrittenField&) { return defined("selection"); }},
+    {FieldType::literal, "literal", read_literal, Demand::expression, "", literal_schema},
+    // A line needs two points.
+    {FieldType::positive_uint, "positive_uint", read_positive_uint, Demand::number, "2",
+     [](const WrittenField&) { return or_placeholder(whole(1)); }},
+    {FieldType::uint, "uint", read_nothing, kAsksItself, "",
+     [](const WrittenField&) { return or_placeholder(whole(0)); }},
+    {FieldType::number, "number", read_number, Demand::number, "1.0",
+     [](const WrittenField&) { return or_placeholder(typed("number")); }},
+    {FieldType::str, "str", read_text, Demand::string, R"("")",
+     [](const WrittenField&) { return or_placeholder(typed("string")); }},
+    {FieldType::symbol, "symbol", read_text, Demand::symbol, R"("__torvex_hole__")",
+     [](const WrittenField&) { return or_placeholder(text_of("symbol")); }},
+    {FieldType::frequency, "frequency", read_text, Demand::frequency, R"("1d")",
+     [](const WrittenField&) { return or_placeholder(text_of("frequency")); }},
+    {FieldType::number_list, "number_list", read_nothing, kAsksItself, "",
+     [](const WrittenField&) { return list_of(typed("number")); }},
+    {FieldType::symbol_list, "symbol_list", read_nothing, kAsksItself, "",
+     [](const WrittenField&) { return list_of(text_of("symbol")); }},
+    {FieldType::root, "root", read_root, kAsksItself, "", root_schema},
+    {FieldType::other, "other", read_anything, kAsksItself, "", notes_schema},
+};
+static_assert([] {
+    std::size_t place = 0;
+    return std::ranges::all_of(kRows,
+                               [&](const FieldTypeRow& row) { return row.type == FieldType(place++); }) &&
+           place == std::size_t(FieldType::other) + 1;
+}());
+
+}  // namespace
+
+const FieldTypeRow& row_of(FieldType type) { return kRows[static_cast<std::size_t>(type)]; }
+
+std::unexpected<Refusal> refuse_type(const Json& found, std::string_view expected) {
+    return refuse(found.is_null() ? fill("invalid type: unit value, expected {}", expected)
+                                  : invalid_type(found, expected));
+}
+
+Json defined(std::string_view name) { return Json::Object{{"$ref", fill("#/$defs/{}", name)}}; }
+Json typed(std::string_view type) { return Json::Object{{"type", type}}; }
+Json list_of(Json items) { return Json::Object{{"type", "array"}, {"items", std::move(items)}}; }
+
+}  // namespace torvex

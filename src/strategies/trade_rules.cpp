@@ -1,0 +1,39 @@
+#include "strategies/trade_rules.h"
+
+#include "strategies/position.h"
+
+namespace torvex {
+
+void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
+    const Size all = Size::position_fraction(1.0);
+    if (const MaybeReal level = value_of(rules.stop)) account.set_stop(symbol, *level, all);
+    if (const MaybeReal level = value_of(rules.target)) account.set_take_profit(symbol, *level, all);
+}
+
+void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const {
+    const MaybeReal size = sizing->value();
+    if (!size) return;
+    const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
+    const auto end_position = [&] {
+        account.cancel_protective(symbol);
+        position.end();
+    };
+
+    for (const Side side : kSides) {
+        if (position.is_on(side) || !holds(on(side).enter)) continue;
+        set(side);
+        return end_position();
+    }
+    for (const Side side : kSides) {
+        if (!position.is_on(side)) continue;
+        if (holds(on(side).exit)) {
+            account.close(symbol);
+            return end_position();
+        }
+        if (position.is_ending) return;
+        if (rebalances) set(side);
+        protect(account, symbol, on(side));
+    }
+}
+
+}  // namespace torvex

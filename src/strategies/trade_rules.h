@@ -1,0 +1,83 @@
+// The rules by which a symbol is traded, or a pair or a basket of them, and the orders that follow from them.
+#pragma once
+
+#include "runtime/leaves/constant.h"
+#include "snapshot/snapshot.h"
+#include "wallet/wallet.h"
+
+namespace torvex {
+
+struct Position;
+
+using Signal = Chain<Snapshot, bool>;
+using Source = Chain<Snapshot, double>;
+
+inline Signal constant_signal(bool value) { return Constant<Snapshot, bool>(value); }
+inline Source constant_source(double value) { return Value<Snapshot>(value); }
+
+// Whether a signal holds now: without a value it does not.
+inline bool holds(const Signal& signal) { return signal->value().value_or(false); }
+inline MaybeReal value_of(const std::optional<Source>& level) {
+    return level ? (*level)->value() : MaybeReal();
+}
+
+inline constexpr Side kSides[] = {Side::buy, Side::sell};  // long, and short
+
+// When a position is opened and closed, and the levels that close it within a bar.
+struct SideRules {
+    Signal enter = constant_signal(false), exit = constant_signal(false);
+    std::optional<Source> stop{}, target{};
+};
+
+// Submits the levels of a side, each for all that is held.
+void protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
+
+// The sides are bases, so that the rules of both can be listed as fields.
+template <Side side>
+struct RulesOf : SideRules {};
+
+struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
+    Source sizing = constant_source(1.0);  // the share of the account that an entry is for
+
+    SideRules& on(Side side) { return const_cast<SideRules&>(std::as_const(*this).on(side)); }
+    const SideRules& on(Side side) const {
+        if (side == Side::buy) return static_cast<const RulesOf<Side::buy>&>(*this);
+        return static_cast<const RulesOf<Side::sell>&>(*this);
+    }
+    SideRules& longs() { return on(Side::buy); }
+    SideRules& shorts() { return on(Side::sell); }
+
+    // Entries come before exits, and both before everything else. An entry on the other side turns the position
+    // round. On a bar without a size nothing is done.
+    void trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const;
+
+    // The fields of all shapes that trade by such rules. Their names have grown apart, and so has what becomes of a
+    // level that the saved state lacks.
+    static constexpr auto signals(const char* enter_long, const char* exit_long, const char* enter_short,
+                                  const char* exit_short) {
+        return std::tuple{part(enter_long, rule<Side::buy>(&SideRules::enter)),
+                          part(exit_long, rule<Side::buy>(&SideRules::exit)),
+                          part(enter_short, rule<Side::sell>(&SideRules::enter)),
+                          part(exit_short, rule<Side::sell>(&SideRules::exit))};
+    }
+    static constexpr auto levels(auto field) {
+        return std::tuple{field("long_stop", rule<Side::buy>(&SideRules::stop)),
+                          field("long_target", rule<Side::buy>(&SideRules::target)),
+                          field("short_stop", rule<Side::sell>(&SideRules::stop)),
+                          field("short_target", rule<Side::sell>(&SideRules::target))};
+    }
+    static constexpr auto size() { return std::tuple{part("sizing", &TradeRules::sizing)}; }
+
+    // Those of the rules of one symbol.
+    static constexpr auto signals() { return signals("long", "close_long", "short", "close_short"); }
+    static constexpr auto fields() { return std::tuple_cat(signals(), levels(part), size()); }
+
+private:
+    template <Side side, class Rule>
+    static constexpr Rule TradeRules::*rule(Rule SideRules::*member) {
+        Rule RulesOf<side>::*own = member;
+        return own;
+    }
+};
+
+}  // namespace torvex
