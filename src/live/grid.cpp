@@ -36,7 +36,9 @@ bool InstrumentGrid::is_too_small(double units, double price) const {
     return is_flat(size) || size < min_size * (1 - 1e-9) || units * price < min_cost;
 }
 
-std::string InstrumentGrid::size_text(double units) const { return fixed(units / contract_value, lot_decimals); }
+std::string InstrumentGrid::size_text(double units) const {
+    return fixed(units / contract_value, lot_decimals);
+}
 std::string InstrumentGrid::price_text(double price) const { return fixed(price, tick_decimals); }
 
 std::size_t decimals_of(std::string_view text) {

@@ -6,7 +6,9 @@
 namespace torvex {
 namespace {
 
-bool is_near(double left, double right) { return std::fabs(left - right) <= kFlat * std::fmax(1.0, std::fabs(left)); }
+bool is_near(double left, double right) {
+    return std::fabs(left - right) <= kFlat * std::fmax(1.0, std::fabs(left));
+}
 
 // Whether a resting order does what another would.
 bool serves(const LiveOrder& resting, const LiveOrder& wanted, const InstrumentGrid& grid) {
@@ -75,8 +77,8 @@ bool LiveWallet::is_reached(const Guard& guard, OrderKind kind, const Symbol& sy
 Submission LiveWallet::spring(const Symbol& symbol, OrderKind kind) {
     std::optional<Guard>& guard = state().guards[symbol].of(kind);
     const Guard sprung = *guard;
-    const double position = own(symbol), units = std::fmin(units_of(sprung.size, symbol, price_of(symbol)),
-                                                            std::fabs(position));
+    const double position = own(symbol),
+                 units = std::fmin(units_of(sprung.size, symbol, price_of(symbol)), std::fabs(position));
     const Submission sold = trade({sprung.id, kind, symbol, position - std::copysign(units, position), false});
     if (Guards* left = state().guards.find(symbol); sold && left) left->of(kind).reset();
     return sold;
@@ -85,7 +87,8 @@ Submission LiveWallet::spring(const Symbol& symbol, OrderKind kind) {
 void LiveWallet::spring_reached(const Symbol& symbol) {
     for (const OrderKind kind : {OrderKind::stop, OrderKind::take_profit}) {
         Guards* guards = state().guards.find(symbol);
-        if (guards && guards->of(kind) && is_reached(*guards->of(kind), kind, symbol)) (void)spring(symbol, kind);
+        if (guards && guards->of(kind) && is_reached(*guards->of(kind), kind, symbol))
+            (void)spring(symbol, kind);
     }
 }
 
@@ -98,7 +101,8 @@ std::vector<LiveOrder> LiveWallet::wanted_orders(const Symbol& symbol, const Ins
     double free = std::fabs(position);
     if (traits_.is_spot) {
         for (const LiveOrder& order : state().orders) {
-            const bool sells = order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
+            const bool sells =
+                order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
             if (sells && is_own(order)) free -= order.left();
         }
     }
@@ -144,7 +148,8 @@ Answer<void> LiveWallet::keep_guarded(const Symbol& symbol) {
     if (!grid) return std::unexpected(grid.error());
 
     std::vector<LiveOrder> wanted;
-    for (double position = std::nan(""); position != own(symbol);) {  // it changes where a stop trades meanwhile
+    for (double position = std::nan("");
+         position != own(symbol);) {  // it changes where a stop trades meanwhile
         position = own(symbol);
         wanted = wanted_orders(symbol, *grid);
         std::set<std::string> serving;

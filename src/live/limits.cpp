@@ -15,7 +15,8 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     if (!(limit > 0.0) || !std::isfinite(limit)) {
         return fail(decode_error(fill("limit price must be positive, got {}", limit)).error());
     }
-    if (!std::isfinite(size.number)) return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
+    if (!std::isfinite(size.number))
+        return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 
@@ -30,23 +31,26 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
 
     const auto same = std::ranges::find_if(state().orders, [&](const LiveOrder& order) {
         return order.symbol == symbol && is_own(order) && is_limit(order) && !order.is_over &&
-               order.side == direction && is_flat(order.price - price, price) && is_flat(order.left() - units, units);
+               order.side == direction && is_flat(order.price - price, price) &&
+               is_flat(order.left() - units, units);
     });
     if (same != state().orders.end()) return same->id;
     // On spot, the coins that a stop holds can't be sold by a limit as well.
     const bool frees = traits_.is_spot && direction == Side::sell;
-    if (!withdraw_all(symbol, [&](const LiveOrder& order) { return is_limit(order) || (frees && order.is_leg()); })) {
+    if (!withdraw_all(symbol,
+                      [&](const LiveOrder& order) { return is_limit(order) || (frees && order.is_leg()); })) {
         return fail(decode_error(fill("the resting orders of {} can't be taken back", symbol.str())).error());
     }
-    const Answer<void> placed = own(symbol) == held ? flow_->place({.symbol = symbol,
-                                                                     .side = direction,
-                                                                     .kind = OrderKind::limit,
-                                                                     .units = units,
-                                                                     .asked = units,
-                                                                     .price = price,
-                                                                     .is_of_run = state().run.has_value(),
-                                                                     .id = id})
-                                                    : decode_error("an order that it replaces has traded meanwhile");
+    const Answer<void> placed = own(symbol) == held
+                                    ? flow_->place({.symbol = symbol,
+                                                    .side = direction,
+                                                    .kind = OrderKind::limit,
+                                                    .units = units,
+                                                    .asked = units,
+                                                    .price = price,
+                                                    .is_of_run = state().run.has_value(),
+                                                    .id = id})
+                                    : decode_error("an order that it replaces has traded meanwhile");
     if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
     return placed ? Submission(id) : fail(placed.error());
 }
@@ -71,7 +75,8 @@ Refusable LiveWallet::cancel(OrderId id) {
         }
     }
     const auto order = std::ranges::find(state().orders, id, &LiveOrder::id);
-    if (order == state().orders.end() || !is_own(*order) || flow_->withdraw(std::string(order->client_id))) return {};
+    if (order == state().orders.end() || !is_own(*order) || flow_->withdraw(std::string(order->client_id)))
+        return {};
     return std::unexpected(WalletError::venue_failure);
 }
 

@@ -21,7 +21,8 @@ struct Traded {
 
     static constexpr const char* name = "struct Traded";
     static constexpr auto fields() {
-        return std::tuple{state("units", &Traded::units), state("cost", &Traded::cost), state("fee", &Traded::fee)};
+        return std::tuple{state("units", &Traded::units), state("cost", &Traded::cost),
+                          state("fee", &Traded::fee)};
     }
 };
 
@@ -30,10 +31,10 @@ struct LiveOrder {
     Side side = Side::buy;
     OrderKind kind = OrderKind::market;
     double units = 0.0;
-    double asked = 0.0;    // the units before they were cut to what the account can pay
-    double price = 0.0;    // the limit or the trigger; 0 where it trades at once
+    double asked = 0.0;                   // the units before they were cut to what the account can pay
+    double price = 0.0;                   // the limit or the trigger; 0 where it trades at once
     std::optional<double> take_profit{};  // the other trigger of a stop that is also a take-profit
-    bool reduces = false;  // whether it may only take off the position
+    bool reduces = false;                 // whether it may only take off the position
     bool is_of_run = false;
 
     OrderId id{}, take_profit_id{};
@@ -41,9 +42,9 @@ struct LiveOrder {
     std::string venue_id{};   // the venue's, once known
     std::int64_t expiry = 0;  // when it can no longer arrive, in milliseconds since 1970
 
-    bool is_known = false;  // whether the venue has said that it has it
+    bool is_known = false;    // whether the venue has said that it has it
     bool is_missing = false;  // and then that it hasn't
-    bool is_over = false;   // whether nothing of it trades any more
+    bool is_over = false;     // whether nothing of it trades any more
     Traded traded{};
     Traded told{};  // the part of it that has become fills
 
@@ -54,16 +55,23 @@ struct LiveOrder {
 
     static constexpr const char* name = "struct LiveOrder";
     static constexpr auto fields() {
-        return std::tuple{state("symbol", &LiveOrder::symbol),       state("side", &LiveOrder::side),
-                          state("kind", &LiveOrder::kind),           state("units", &LiveOrder::units),
-                          state("asked", &LiveOrder::asked),         state("price", &LiveOrder::price),
+        return std::tuple{state("symbol", &LiveOrder::symbol),
+                          state("side", &LiveOrder::side),
+                          state("kind", &LiveOrder::kind),
+                          state("units", &LiveOrder::units),
+                          state("asked", &LiveOrder::asked),
+                          state("price", &LiveOrder::price),
                           state("take_profit", &LiveOrder::take_profit),
-                                  state("reduces", &LiveOrder::reduces),
-                          state("is_of_run", &LiveOrder::is_of_run), state("id", &LiveOrder::id),
+                          state("reduces", &LiveOrder::reduces),
+                          state("is_of_run", &LiveOrder::is_of_run),
+                          state("id", &LiveOrder::id),
                           state("take_profit_id", &LiveOrder::take_profit_id),
-                          state("client_id", &LiveOrder::client_id), state("venue_id", &LiveOrder::venue_id),
-                          state("expiry", &LiveOrder::expiry),       state("is_known", &LiveOrder::is_known),
-                          state("is_over", &LiveOrder::is_over),     state("traded", &LiveOrder::traded),
+                          state("client_id", &LiveOrder::client_id),
+                          state("venue_id", &LiveOrder::venue_id),
+                          state("expiry", &LiveOrder::expiry),
+                          state("is_known", &LiveOrder::is_known),
+                          state("is_over", &LiveOrder::is_over),
+                          state("traded", &LiveOrder::traded),
                           state("told", &LiveOrder::told)};
     }
 };

@@ -15,7 +15,8 @@ struct Guard {
 
     static constexpr const char* name = "struct Guard";
     static constexpr auto fields() {
-        return std::tuple{state("trigger", &Guard::trigger), state("size", &Guard::size), state("id", &Guard::id)};
+        return std::tuple{state("trigger", &Guard::trigger), state("size", &Guard::size),
+                          state("id", &Guard::id)};
     }
 };
 
@@ -67,7 +68,7 @@ struct SeenFills {
 
 struct LiveState {
     std::string venue{};
-    std::string mark{};          // what the client ids of the orders begin with
+    std::string mark{};           // what the client ids of the orders begin with
     std::int64_t last_stamp = 0;  // what the last of them ends with
     OrderId next_id{};
     std::vector<LiveOrder> orders{};  // that are not over, or whose trades were not all told

@@ -91,8 +91,7 @@ void LiveWallet::take_others_fills() {
             units = is_flat(lost, own) ? 0.0 : lost;
             const double users = (fill.units - units) / fill.units;
             if (venue().grid(fill.symbol)) {  // else it was paid for in other money
-                state().run->others_cash -=
-                    (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
+                state().run->others_cash -= (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
             }
             if (units == 0.0) continue;
         }
@@ -140,7 +139,8 @@ std::vector<Fill> LiveWallet::tell() {
         if (!is_own(order)) continue;
         if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));
     }
-    std::erase_if(state().orders, [&](const LiveOrder& order) { return order.is_over && order.untold().units <= 0; });
+    std::erase_if(state().orders,
+                  [&](const LiveOrder& order) { return order.is_over && order.untold().units <= 0; });
     return told;
 }
 
@@ -149,8 +149,10 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
     if (!order.rests() && !order.is_over) return std::nullopt;
     const Traded part = order.untold();
     if (part.units <= 0.0) {
-        const bool has_failed = order.is_over && order.traded.units == 0.0 && !(order.rests() && order.is_known);
-        if (has_failed) flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
+        const bool has_failed =
+            order.is_over && order.traded.units == 0.0 && !(order.rests() && order.is_known);
+        if (has_failed)
+            flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
         return std::nullopt;
     }
     order.told = order.traded;
@@ -173,8 +175,10 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
 
 void LiveWallet::begin_run(std::span<const Units> owned) {
     flow_->log.take_rejections();
+    if (!is_read_) {
+        if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
+    }
     if (state().run) return;  // it goes on
-    if (!is_read_) poll_fills();
     LiveRun run;
     for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
     if (!traits_.is_spot) {
@@ -212,8 +216,8 @@ Status LiveWallet::restore_state(const Json& saved) {
     LiveState state;
     if (Status status = load(saved, state); !status) return within("wallet: ", std::move(status));
     if (state.venue != traits_.data_source) {
-        return torvex::refuse(fill("the state is of an account at {}, and this one is at {}", state.venue,
-                           traits_.data_source));
+        return torvex::refuse(
+            fill("the state is of an account at {}, and this one is at {}", state.venue, traits_.data_source));
     }
     flow_->restore(std::move(state));
     is_read_ = false;

@@ -1,6 +1,6 @@
-// A real account. Every submission asks its venue, and waits until the order's fate is known; reads answer from what
-// was read last. What an order has traded is told by the next advance or poll_fills, as on paper: market orders once
-// they are over, in one piece, and resting ones as they trade.
+// A real account. Every submission asks its venue, and waits until the order's fate is known; reads answer from
+// what was read last. What an order has traded is told by the next advance or poll_fills, as on paper: market
+// orders once they are over, in one piece, and resting ones as they trade.
 //
 // Stops and take-profits are wishes, for which orders rest at the venue. These orders are made to fit the position
 // whenever it is known to have changed.
@@ -103,7 +103,7 @@ private:
 
     VenueTraits traits_;
     std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
-    bool is_read_ = false;  // whether the last reading succeeded
+    bool is_read_ = false;             // whether the last reading succeeded
 };
 
 }  // namespace torvex

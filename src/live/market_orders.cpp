@@ -25,8 +25,8 @@ Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
     }
     if (!is_read_) return decode_error("nothing is ordered, because the account could not be read on this bar");
     if (!flow_->settle(symbol)) {
-        return decode_error(fill("nothing is ordered in {} until it is known what became of the last order",
-                                 symbol.str()));
+        return decode_error(
+            fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()));
     }
     return venue().grid(symbol);
 }
@@ -55,14 +55,16 @@ std::optional<LiveError> LiveWallet::conflict(const Trade& trade, double held) c
     const double others = flow_->held(trade.symbol) - held;
     if (!traits_.is_spot && !is_flat(others, held) && others * trade.target < 0.0) {
         return decode_error(fill("the account holds the other side of {}, and its venue nets the two",
-                                 trade.symbol.str())).error();
+                                 trade.symbol.str()))
+            .error();
     }
     // Whoever set this target does not know yet that a stop has traded since.
     const auto has_sprung = [&](const LiveOrder& order) {
         return order.symbol == trade.symbol && is_own(order) && order.is_leg() && order.untold().units > 0.0;
     };
     if (state().run && !only_shrinks(held, trade.target) && std::ranges::any_of(state().orders, has_sprung)) {
-        return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", trade.symbol.str())).error();
+        return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", trade.symbol.str()))
+            .error();
     }
     return std::nullopt;
 }
@@ -83,7 +85,8 @@ Submission LiveWallet::trade(const Trade& asked) {
     const auto is_leg = [](const LiveOrder& order) { return order.is_leg(); };
     const bool sells = std::fabs(trade.target) < std::fabs(held) || trade.target * held < 0.0;
     if (sells && !withdraw_all(symbol, is_leg)) {
-        return fail(id, symbol, kind, decode_error(fill("the stops of {} can't be taken back", symbol.str())).error());
+        return fail(id, symbol, kind,
+                    decode_error(fill("the stops of {} can't be taken back", symbol.str())).error());
     }
     held = own(symbol);
     if (const auto error = conflict(trade, held)) return fail(id, symbol, kind, *error);
@@ -96,7 +99,8 @@ Submission LiveWallet::trade(const Trade& asked) {
     if (shrinks) units = std::fmin(units, std::fmax(toward(side, -flow_->held(symbol)), 0.0));
     if (traits_.is_spot && side == Side::buy && price > 0.0) {
         const double room = 1.0 + traits_.purchase_room, most = std::fmax(funds(), 0.0) / (price * room);
-        if (!is_share && units > most * room * room) return refuse(id, symbol, kind, WalletError::insufficient_funds);
+        if (!is_share && units > most * room * room)
+            return refuse(id, symbol, kind, WalletError::insufficient_funds);
         units = std::fmin(units, most);
     }
     units = grid->lots(units);
@@ -117,7 +121,8 @@ Submission LiveWallet::trade(const Trade& asked) {
 
     // Earlier guards were for a position that is gone.
     const double left = own(symbol);
-    if (Guards* guards = state().guards.find(symbol); guards && !is_flat(held) && (is_flat(left) || left * held < 0)) {
+    if (Guards* guards = state().guards.find(symbol);
+        guards && !is_flat(held) && (is_flat(left) || left * held < 0)) {
         for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
             if (*guard && (*guard)->id <= id) guard->reset();
         }

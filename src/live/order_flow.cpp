@@ -30,7 +30,8 @@ std::string written(std::uint64_t number, std::size_t digits) {
 std::int64_t stamp_of(std::string_view client_id) {
     std::int64_t stamp = 0;
     for (const char digit : client_id.substr(kPrefix.size() + kMarkDigits)) {
-        stamp = stamp * static_cast<std::int64_t>(kDigits.size()) + static_cast<std::int64_t>(kDigits.find(digit));
+        stamp =
+            stamp * static_cast<std::int64_t>(kDigits.size()) + static_cast<std::int64_t>(kDigits.find(digit));
     }
     return stamp;
 }
@@ -85,7 +86,8 @@ Answer<void> OrderFlow::place(LiveOrder order) {
         state.own_ids.by_id[*placed] = venue_->now();
     }
     const bool may_have_arrived = placed || placed.error().sense == Sense::unclear;
-    if (may_have_arrived) await([&](const LiveOrder& sent) { return sent.client_id == id && is_unsettled(sent); });
+    if (may_have_arrived)
+        await([&](const LiveOrder& sent) { return sent.client_id == id && is_unsettled(sent); });
     const LiveOrder& sent = *find(id);
     if (may_have_arrived && (sent.is_known || !sent.is_over)) {
         if (!placed) log.add(placed.error());
@@ -103,7 +105,8 @@ bool OrderFlow::withdraw(const std::string& client_id) {
         if (!order || order->is_over) return true;
         const Answer<void> asked = order->is_known ? venue_->cancel(*order) : Answer<void>();
         // Whatever came of that, the order itself tells.
-        const Answer<void> followed = follow([&](const LiveOrder& open) { return open.client_id == client_id; });
+        const Answer<void> followed =
+            follow([&](const LiveOrder& open) { return open.client_id == client_id; });
         if (followed && find(client_id)->is_over) return true;
         if (venue_->now() >= deadline) {
             if (!asked) log.add(asked.error());
@@ -148,8 +151,8 @@ Answer<void> OrderFlow::follow(const std::function<bool(const LiveOrder&)>& is_a
 
 void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     if (now.stage == OrderState::Stage::absent) {
-        // A new order can be missing for a moment. An old one was never there, or it is forgotten; but one that was
-        // there is looked for twice.
+        // A new order can be missing for a moment. An old one was never there, or it is forgotten; but one that
+        // was there is looked for twice.
         const bool is_sure = !order.is_known || std::exchange(order.is_missing, true);
         order.is_over = is_sure && venue_->now() > order.expiry + kLate;
         if (!is_sure) ++news_;
@@ -199,7 +202,8 @@ bool OrderFlow::is_current() const {
     return read_at_ != 0 && age >= 0 && age < kYoung;
 }
 
-// The venue goes on trading between two answers. So they belong together only if nothing was learned after the first.
+// The venue goes on trading between two answers. So they belong together only if nothing was learned after the
+// first.
 Answer<void> OrderFlow::read() {
     read_at_ = 0;
     if (Answer<void> recovered = recover(); !recovered) return recovered;
@@ -267,8 +271,8 @@ void OrderFlow::restore(LiveState saved) {
     recovery_ = {saved.mark, saved.last_stamp, is_from_here ? 0 : venue_->now() + kValidity + kLate};
     // Orders of another mark rest on, whoever goes on from the saved state, and so do the wishes behind them.
     for (LiveOrder& order : state.orders) {
-        const bool is_saved = std::ranges::find(saved.orders, order.client_id, &LiveOrder::client_id) !=
-                              saved.orders.end();
+        const bool is_saved =
+            std::ranges::find(saved.orders, order.client_id, &LiveOrder::client_id) != saved.orders.end();
         if (is_saved || order.client_id.starts_with(saved.mark)) continue;
         SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
         const Guards* own = state.guards.find(order.symbol);

@@ -1,7 +1,7 @@
 // How orders reach a venue, and how the account learns what became of them. It is the same for every venue.
 //
-// An order is written down before it is sent, and it is sent once. If no clear answer comes, the venue is asked for it
-// by its client id until it knows the order, or until the order is too old to arrive any more:
+// An order is written down before it is sent, and it is sent once. If no clear answer comes, the venue is asked
+// for it by its client id until it knows the order, or until the order is too old to arrive any more:
 //
 //     written down --> known to the venue --> over --> told, and forgotten
 //                 `--> refused, or never arrived
@@ -67,8 +67,8 @@ private:
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;
     std::vector<VenueFill> others_fills_;
-    std::uint64_t news_ = 0;         // counts what was learned
-    std::int64_t read_at_ = 0;       // when the last reading was; 0 where another one is due
+    std::uint64_t news_ = 0;          // counts what was learned
+    std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
     std::vector<std::string> marks_;  // of this process
 
     // What another process may have ordered.

@@ -14,7 +14,8 @@ struct Outside {
     std::function<void(std::chrono::milliseconds)> wait;
     std::function<std::uint64_t()> random;
 
-    // The network and the clock of this machine. A request is neither given up on Ctrl-C nor waited for without end.
+    // The network and the clock of this machine. A request is neither given up on Ctrl-C nor waited for without
+    // end.
     static Outside real();
 };
 

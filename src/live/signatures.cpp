@@ -42,7 +42,9 @@ public:
     decltype(&ERR_clear_error) clear_errors = find("ERR_clear_error");
 };
 
-const unsigned char* bytes(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
+const unsigned char* bytes(std::string_view text) {
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
 
 std::string hmac(const EVP_MD* digest, std::string_view key, std::string_view text) {
     std::array<unsigned char, EVP_MAX_MD_SIZE> code;
@@ -132,19 +134,23 @@ Result<SigningKey> SigningKey::read(std::string_view written) {
     }
     pem = trimmed(pem);
 
-    const auto refusal = [](std::string_view reason) { return refuse(fill("invalid EC private key: {}", reason)); };
+    const auto refusal = [](std::string_view reason) {
+        return refuse(fill("invalid EC private key: {}", reason));
+    };
     if (!can_sign()) return refusal("this machine has no libcrypto.so.3");
     if (!pem.starts_with("-----BEGIN ")) return refusal("couldn't parse PEM: the text begins with no label");
     const Libcrypto& crypto = Libcrypto::get();
     BIO* reader = crypto.reader_of(pem.data(), static_cast<int>(pem.size()));
-    const std::shared_ptr<EVP_PKEY> key(crypto.read_key(reader, nullptr, no_password, nullptr), crypto.free_key);
+    const std::shared_ptr<EVP_PKEY> key(crypto.read_key(reader, nullptr, no_password, nullptr),
+                                        crypto.free_key);
     crypto.free_reader(reader);
     crypto.clear_errors();
     if (!key) return refusal("couldn't parse PEM: it holds no private key that can be read without a password");
 
     char curve[32] = "";
     std::size_t size = 0;
-    if (!crypto.curve_of(key.get(), curve, sizeof curve, &size) || std::string_view(curve, size) != "prime256v1") {
+    if (!crypto.curve_of(key.get(), curve, sizeof curve, &size) ||
+        std::string_view(curve, size) != "prime256v1") {
         crypto.clear_errors();
         return refusal("couldn't parse SEC1 key: it is not on the curve P-256");
     }
@@ -154,13 +160,12 @@ Result<SigningKey> SigningKey::read(std::string_view written) {
 std::string SigningKey::sign(std::string_view text) const {
     const Libcrypto& crypto = Libcrypto::get();
     const std::unique_ptr<EVP_MD_CTX, decltype(crypto.free_context)> context(crypto.new_context(),
-                                                                            crypto.free_context);
+                                                                             crypto.free_context);
     std::array<unsigned char, 80> signature;
     std::size_t size = signature.size();
-    const bool is_signed =
-        crypto.start_signing(context.get(), nullptr, crypto.sha256(), nullptr,
-                             static_cast<EVP_PKEY*>(key_.get())) == 1 &&
-        crypto.sign(context.get(), signature.data(), &size, bytes(text), text.size()) == 1;
+    const bool is_signed = crypto.start_signing(context.get(), nullptr, crypto.sha256(), nullptr,
+                                                static_cast<EVP_PKEY*>(key_.get())) == 1 &&
+                           crypto.sign(context.get(), signature.data(), &size, bytes(text), text.size()) == 1;
     ensure(is_signed, "a key that was read can sign");
 
     std::string_view der(reinterpret_cast<const char*>(signature.data()), size);

@@ -24,8 +24,8 @@ Result<std::string> decode_base64(std::string_view text);  // refuses missing pa
 // A private key on the curve P-256.
 class SigningKey {
 public:
-    // Reads a PEM text, in which line breaks may be written as \n. An encrypted key is refused: nobody is asked for
-    // its password.
+    // Reads a PEM text, in which line breaks may be written as \n. An encrypted key is refused: nobody is asked
+    // for its password.
     static Result<SigningKey> read(std::string_view pem);
 
     // The signature by ECDSA over SHA-256: two numbers of 32 bytes each.

@@ -36,7 +36,7 @@ def test_new_wallets_know_nothing_yet(wallet, can_short, quote_ccy, source):
     assert not any(secret in state + repr(wallet) for secret in ["hidden", "c2Vj", "phrase", "MHcC"])
     with pytest.raises(ValueError, match="parsing wallet state: "):
         wallet.restore_state("{")
-    with pytest.raises(TypeError, match="size"):
+    with pytest.raises(TypeError, match="Size"):
         wallet.set_stop("BTC-USD", 95.0, 0.5)
 
 
@@ -49,7 +49,7 @@ def test_states_belong_to_a_venue():
     "make, error, text",
     [
         (lambda: OkxWallet(), TypeError, "cannot create"),
-        (lambda: OkxWallet.demo("", "", "", 5), TypeError, "td_mode"),
+        (lambda: OkxWallet.demo("", "", "", 5), TypeError, "'int' object is not an instance of 'str'"),
         (lambda: KrakenWallet.mainnet("key", "c2VjcmV"), WalletError, "decode error: invalid base64 API secret: "),
         (lambda: CoinbaseWallet.mainnet("name", "no key"), WalletError, "decode error: invalid EC private key: "),
     ],

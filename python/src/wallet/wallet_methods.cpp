@@ -19,7 +19,8 @@ Submission set_leg(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto trigger = arguments.take<double>();
     const auto size = arguments.take<std::optional<Size>>();
-    return on(wallet, [&] { return (wallet.*submit)(symbol, trigger, size.value_or(Size::position_fraction(1.0))); });
+    return on(wallet,
+              [&] { return (wallet.*submit)(symbol, trigger, size.value_or(Size::position_fraction(1.0))); });
 }
 
 }  // namespace

@@ -18,8 +18,8 @@ std::optional<std::int64_t> http_date(std::string_view text) {
     static constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
     int day, year, hour, minute, second;
     char name[4] = "";
-    const bool is_read = std::sscanf(std::string(text).c_str(), "%*3c, %2d %3c %4d %2d:%2d:%2d", &day, name, &year,
-                                     &hour, &minute, &second) == 6;
+    const bool is_read = std::sscanf(std::string(text).c_str(), "%*3c, %2d %3c %4d %2d:%2d:%2d", &day, name,
+                                     &year, &hour, &minute, &second) == 6;
     const std::size_t month = months.find(name);
     if (!is_read || month == months.npos) return std::nullopt;
     using namespace std::chrono;
@@ -59,7 +59,9 @@ Answer<Json> VenueBackend::send(http::Request request) {
         }
         const bool is_refusal = status >= 400 && status < 500 && status != 408;  // which is a time-out
         return http_error(status, response->body,
-                          status == 429 ? Sense::too_often : is_refusal ? Sense::refused : Sense::unclear);
+                          status == 429 ? Sense::too_often
+                          : is_refusal  ? Sense::refused
+                                        : Sense::unclear);
     }
     if (!answer) return decode_error(answer.error().text(), Sense::unclear);
     return unwrap(status, *answer);
@@ -82,8 +84,8 @@ std::string iso_time(std::int64_t milliseconds) {
     const DateTime at = Timestamp{milliseconds}.to_datetime().value_or(DateTime{});
     char text[40];
     std::snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ", static_cast<int>(at.date.year()),
-                  static_cast<unsigned>(at.date.month()), static_cast<unsigned>(at.date.day()), at.hour, at.minute,
-                  at.second, at.millisecond);
+                  static_cast<unsigned>(at.date.month()), static_cast<unsigned>(at.date.day()), at.hour,
+                  at.minute, at.second, at.millisecond);
     return text;
 }
 

@@ -30,9 +30,9 @@ struct VenueHolding {
 // and positions make the equity on every venue.
 struct VenueAccount {
     double cash = 0.0;
-    double funds = 0.0;  // the cash that is free
+    double funds = 0.0;                                           // the cash that is free
     std::map<std::string, VenueHolding, std::less<>> holdings{};  // by asset
-    std::map<std::string, double, std::less<>> leverage{};   // by symbol, where the venue has any
+    std::map<std::string, double, std::less<>> leverage{};        // by symbol, where the venue has any
 };
 
 // What became of an order. A venue can have no such order for a moment after it was placed.

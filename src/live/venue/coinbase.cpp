@@ -24,9 +24,10 @@ std::optional<std::int64_t> time_of(const Json& value) {
     if (text.size() < 19 || text[10] != 'T') return std::nullopt;
     text[10] = ' ';
     const Result<std::int64_t> seconds = parse_date_time(text.substr(0, 19));
-    const double fraction = text.size() > 20 && text[19] == '.'
-                                ? parse_real("0" + text.substr(19, text.find_last_of("0123456789") - 18)).value_or(0)
-                                : 0.0;
+    const double fraction =
+        text.size() > 20 && text[19] == '.'
+            ? parse_real("0" + text.substr(19, text.find_last_of("0123456789") - 18)).value_or(0)
+            : 0.0;
     return seconds ? std::optional(*seconds + static_cast<std::int64_t>(fraction * 1000)) : std::nullopt;
 }
 
@@ -57,7 +58,8 @@ Answer<OrderState> read_state(const Json& row) {
 
 std::string hexadecimal(std::uint64_t number) {
     char text[17];
-    return {text, static_cast<std::size_t>(std::snprintf(text, sizeof text, "%llx", (unsigned long long)number))};
+    return {text,
+            static_cast<std::size_t>(std::snprintf(text, sizeof text, "%llx", (unsigned long long)number))};
 }
 
 }  // namespace
@@ -69,7 +71,8 @@ CoinbaseBackend::CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, O
 
 // --- signing and asking -----------------------------------------------------------------------------------
 
-http::Request CoinbaseBackend::signed_request(const std::string& path, Query query, const std::string& body) const {
+http::Request CoinbaseBackend::signed_request(const std::string& path, Query query,
+                                              const std::string& body) const {
     const std::string whole = std::string(kRoot) + path, host = base_url().substr(base_url().find("://") + 3);
     const std::int64_t seconds = now() / 1000;
     const Json header = Json::Object{
@@ -102,7 +105,8 @@ Answer<Json> CoinbaseBackend::unwrap(int, const Json& answer) const { return ans
 // --- the account ------------------------------------------------------------------------------------------
 
 Answer<InstrumentGrid> CoinbaseBackend::fetch_grid(const Symbol& symbol) {
-    const std::string address = base_url() + std::string(kRoot) + "/market/products/" + http::path_segment(symbol.str());
+    const std::string address =
+        base_url() + std::string(kRoot) + "/market/products/" + http::path_segment(symbol.str());
     const Answer<Json> product = ask([&] { return http::Request{.address = address}; });
     if (!product) return std::unexpected(product.error());
     const Json& tick = (*product)[(*product)["price_increment"].text() ? "price_increment" : "quote_increment"];
@@ -114,7 +118,8 @@ Answer<InstrumentGrid> CoinbaseBackend::fetch_grid(const Symbol& symbol) {
     const std::size_t hyphen = std::min(name.find('-'), name.size());
     const std::string money = hyphen < name.size() ? name.substr(hyphen + 1) : std::string();
     if (money != quote_ccy_) {
-        return decode_error(fill("{} is paid for in {}, and the account's money is {}", name, money, quote_ccy_));
+        return decode_error(
+            fill("{} is paid for in {}, and the account's money is {}", name, money, quote_ccy_));
     }
     return InstrumentGrid{.lot_step = *parse_num(lot),
                           .min_size = parse_num((*product)["base_min_size"]).value_or(0.0),
@@ -173,10 +178,11 @@ Answer<std::string> CoinbaseBackend::place(const LiveOrder& order) {
         name = kConfigurations[1].name;
         terms["limit_price"] = grid->price_text(order.price);
     }
-    const Answer<Json> answer = post("/orders", Json::Object{{"client_order_id", order.client_id},
-                                                             {"product_id", order.symbol.str()},
-                                                             {"side", order.side == Side::buy ? "BUY" : "SELL"},
-                                                             {"order_configuration", Json::Object{{name, terms}}}});
+    const Answer<Json> answer =
+        post("/orders", Json::Object{{"client_order_id", order.client_id},
+                                     {"product_id", order.symbol.str()},
+                                     {"side", order.side == Side::buy ? "BUY" : "SELL"},
+                                     {"order_configuration", Json::Object{{name, terms}}}});
     if (!answer) return std::unexpected(answer.error());
     if (is_true((*answer)["success"])) {
         const std::string id = text_of((*answer)["success_response"]["order_id"]);
@@ -197,7 +203,8 @@ Answer<void> CoinbaseBackend::cancel(const LiveOrder& order) {
         post("/orders/batch_cancel", Json::Object{{"order_ids", Json::List{Json(order.venue_id)}}});
     if (!answer) return std::unexpected(answer.error());
     const Json::List* results = (*answer)["results"].list();
-    if (!results || results->empty()) return decode_error("the answer to a cancel can't be read", Sense::unclear);
+    if (!results || results->empty())
+        return decode_error("the answer to a cancel can't be read", Sense::unclear);
     if (is_true(results->front()["success"])) return {};
     return refused(text_of(results->front()["failure_reason"]));
 }
@@ -287,7 +294,8 @@ Answer<VenueFill> read_fill(const Json& row) {
     const auto size = parse_num(row["size"]), price = parse_num(row["price"]);
     const auto time = time_of(row["trade_time"]);
     if (!id.text()) return decode_error("fill missing trade_id");
-    if (!type.empty() && type != "FILL") return decode_error(fill("{} is a {} of an earlier fill", *id.text(), type));
+    if (!type.empty() && type != "FILL")
+        return decode_error(fill("{} is a {} of an earlier fill", *id.text(), type));
     if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", quoted(side)));
     if (!size) return decode_error("fill missing size");
     if (!price || *price <= 0.0) return decode_error("fill missing price");

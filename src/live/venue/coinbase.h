@@ -16,7 +16,9 @@ public:
     CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside = Outside::real());
 
     VenueTraits traits() const override { return {quote_ccy_, "coinbase", true, 0.02, true}; }
-    std::string asset_of(const Symbol& symbol) const override { return symbol.str().substr(0, symbol.str().find('-')); }
+    std::string asset_of(const Symbol& symbol) const override {
+        return symbol.str().substr(0, symbol.str().find('-'));
+    }
     Answer<VenueAccount> fetch_account() override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;

@@ -33,7 +33,8 @@ const Json::Object& members(const Json& value) {
 Answer<OrderState> read_state(const std::string& id, const Json& row) {
     const std::string status = text_of(row["status"]);
     const auto units = parse_num(row["vol_exec"]), cost = parse_num(row["cost"]);
-    if (status.empty() || !units || !cost) return decode_error("an order has no readable state", Sense::unclear);
+    if (status.empty() || !units || !cost)
+        return decode_error("an order has no readable state", Sense::unclear);
     const bool is_working = status == "open" || status == "pending";
     const double fee = std::fmax(parse_num(row["fee"]).value_or(0.0), 0.0);
     return OrderState{is_working ? Stage::working : Stage::over, id, {*units, *cost, fee}};
@@ -60,7 +61,8 @@ http::Request KrakenBackend::signed_request(const std::string& path, const Form&
     last_nonce_ = std::max(last_nonce_ + 1, static_cast<std::uint64_t>(std::max<std::int64_t>(now(), 0)));
     const std::string nonce = std::to_string(last_nonce_);
     std::string body = "nonce=" + nonce;
-    for (const auto& [name, value] : form) body += '&' + http::path_segment(name) + '=' + http::path_segment(value);
+    for (const auto& [name, value] : form)
+        body += '&' + http::path_segment(name) + '=' + http::path_segment(value);
     const std::string signature = base64(hmac_sha512(access_.api_secret, path + sha256(nonce + body)));
     return {.address = base_url() + path,
             .headers = {{"API-Key", access_.api_key, true},
@@ -86,17 +88,22 @@ Answer<Json> KrakenBackend::unwrap(int status, const Json& answer) const {
     const bool is_too_often = text.contains("Rate limit") || text.contains("Temporary lockout");
     const bool is_unclear =
         text.contains("EService:") || text.contains("Internal error") || text.contains("Invalid nonce");
-    return http_error(status, text, is_too_often ? Sense::too_often : is_unclear ? Sense::unclear : Sense::refused);
+    return http_error(status, text,
+                      is_too_often ? Sense::too_often
+                      : is_unclear ? Sense::unclear
+                                   : Sense::refused);
 }
 
 // --- pairs and assets -------------------------------------------------------------------------------------
 
 Answer<void> KrakenBackend::load_pairs() {
-    const Answer<Json> pairs = ask([&] { return http::Request{.address = base_url() + "/0/public/AssetPairs"}; });
+    const Answer<Json> pairs =
+        ask([&] { return http::Request{.address = base_url() + "/0/public/AssetPairs"}; });
     if (!pairs) return std::unexpected(pairs.error());
     if (!pairs->object()) return decode_error("AssetPairs `result` is not an object", Sense::unclear);
     for (const auto& [key, row] : *pairs->object()) {
-        const std::string base = text_of(row["base"]), quote = text_of(row["quote"]), other = text_of(row["altname"]);
+        const std::string base = text_of(row["base"]), quote = text_of(row["quote"]),
+                          other = text_of(row["altname"]);
         const std::uint64_t* lot_decimals = row["lot_decimals"].unsigned_integer();
         const std::uint64_t* price_decimals = row["pair_decimals"].unsigned_integer();
         if (base.empty() || !lot_decimals || !price_decimals || places_.contains(key)) continue;
@@ -149,8 +156,8 @@ Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
     const Pair* pair = find_pair(symbol.str());
     if (!pair) return decode_error(fill("no asset pair for {}", symbol.str()));
     if (pair->quote != code_of(quote_ccy_)) {
-        return decode_error(fill("{} is paid for in {}, and the account's money is {}", symbol.str(), pair->quote,
-                                 quote_ccy_));
+        return decode_error(
+            fill("{} is paid for in {}, and the account's money is {}", symbol.str(), pair->quote, quote_ccy_));
     }
     pairs_[places_.find(symbol.str())->second].name = symbol.str();
     return pair->grid;
@@ -229,14 +236,16 @@ Answer<std::vector<OrderState>> KrakenBackend::look_up(std::span<const LiveOrder
         for (const auto& [id, row] : members(*rows)) {
             Answer<OrderState> state = read_state(id, row);
             if (!state) return std::unexpected(state.error());
-            if (const auto asked = known.find(id); asked != known.end()) states[asked->second] = std::move(*state);
+            if (const auto asked = known.find(id); asked != known.end())
+                states[asked->second] = std::move(*state);
         }
     }
     return states;
 }
 
 Answer<OrderState> KrakenBackend::find_order(const std::string& client_id) {
-    for (const auto& [path, list] : {std::pair{"/0/private/OpenOrders", "open"}, {"/0/private/ClosedOrders", "closed"}}) {
+    for (const auto& [path, list] :
+         {std::pair{"/0/private/OpenOrders", "open"}, {"/0/private/ClosedOrders", "closed"}}) {
         const Answer<Json> rows = query(path, {{"cl_ord_id", client_id}});
         if (!rows) return std::unexpected(rows.error());
         for (const auto& [id, row] : members((*rows)[list])) {
@@ -257,13 +266,14 @@ Answer<std::vector<LiveOrder>> KrakenBackend::find_orders(std::string_view mark,
             const bool is_void = text_of(row["status"]) == "canceled" && parse_num(row["vol_exec"]) == 0.0;
             if (!name.starts_with(mark) || type == std::end(kOrderTypes) || is_void) continue;
             const Pair* pair = find_pair(text_of(about["pair"]));
-            found.push_back({.symbol = Symbol(pair ? pair->name : text_of(about["pair"])),
-                             .side = text_of(about["type"]) == "buy" ? Side::buy : Side::sell,
-                             .kind = type->kind,
-                             .units = parse_num(row["vol"]).value_or(0.0),
-                             .price = type->kind == OrderKind::market ? 0.0 : parse_num(about["price"]).value_or(0.0),
-                             .client_id = name,
-                             .venue_id = id});
+            found.push_back(
+                {.symbol = Symbol(pair ? pair->name : text_of(about["pair"])),
+                 .side = text_of(about["type"]) == "buy" ? Side::buy : Side::sell,
+                 .kind = type->kind,
+                 .units = parse_num(row["vol"]).value_or(0.0),
+                 .price = type->kind == OrderKind::market ? 0.0 : parse_num(about["price"]).value_or(0.0),
+                 .client_id = name,
+                 .venue_id = id});
         }
     };
     const Answer<Json> open = query("/0/private/OpenOrders", {});
@@ -307,7 +317,8 @@ Answer<FillPage> KrakenBackend::fetch_fills(std::int64_t, const std::string& pag
     FillPage read;
     const Json::Object& rows = members((*answer)["trades"]);
     for (const auto& [id, row] : rows) read.add(read_fill(id, row));
-    if (rows.size() >= kRowsOfPage) read.next = std::to_string((page.empty() ? 0 : std::stoul(page)) + rows.size());
+    if (rows.size() >= kRowsOfPage)
+        read.next = std::to_string((page.empty() ? 0 : std::stoul(page)) + rows.size());
     return read;
 }
 

@@ -123,8 +123,8 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
                              .query = {{"instType", "SWAP"}, {"instId", symbol.str()}}};
     });
     if (!rows) return std::unexpected(rows.error());
-    const auto row = std::ranges::find_if(
-        *rows->list(), [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
+    const auto row = std::ranges::find_if(*rows->list(),
+                                          [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
     const auto lot = row == rows->list()->end() ? std::nullopt : parse_num((*row)["lotSz"]);
     const auto tick = lot ? parse_num((*row)["tickSz"]) : std::nullopt;
     if (!tick) return decode_error(fill("no instrument spec for {}", symbol.str()));
@@ -148,7 +148,8 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
         const auto config = get("/api/v5/account/config", {});
         if (!config) return std::unexpected(config.error());
         if (!config->empty() && text_of(config->front()["posMode"]) == "long_short_mode") {
-            return refused("the account holds long and short positions apart — switch its position mode to net");
+            return refused(
+                "the account holds long and short positions apart — switch its position mode to net");
         }
         has_one_side_ = true;
     }
@@ -172,7 +173,8 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
         if (const auto lever = parse_num(row["lever"])) account.leverage[name] = *lever;
         const std::string size = text_of(row["pos"]);
         const auto contracts = size.empty() ? 0.0 : parse_num(row["pos"]);
-        if (!contracts) return decode_error(fill("the position in {} has no readable `pos`", name), Sense::unclear);
+        if (!contracts)
+            return decode_error(fill("the position in {} has no readable `pos`", name), Sense::unclear);
         if (is_flat(*contracts)) continue;
         const Answer<InstrumentGrid> grid = this->grid(Symbol(name));
         if (!grid && grid.error().sense == Sense::refused) continue;  // it is settled in other money
@@ -187,7 +189,8 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
 }
 
 Answer<double> OkxBackend::fetch_leverage(const Symbol& symbol) {
-    const auto rows = get("/api/v5/account/leverage-info", {{"instId", symbol.str()}, {"mgnMode", access_.td_mode}});
+    const auto rows =
+        get("/api/v5/account/leverage-info", {{"instId", symbol.str()}, {"mgnMode", access_.td_mode}});
     if (!rows) return std::unexpected(rows.error());
     const auto leverage = rows->empty() ? std::nullopt : parse_num(rows->front()["lever"]);
     if (!leverage) return decode_error(fill("no leverage reported for {}", symbol.str()));
@@ -241,9 +244,9 @@ Answer<void> OkxBackend::cancel(const LiveOrder& order) {
 Answer<std::vector<OrderState>> OkxBackend::look_up(std::span<const LiveOrder> orders) {
     std::vector<OrderState> states;
     for (const LiveOrder& order : orders) {
-        Answer<OrderState> state = order.is_leg() ? state_of_leg(order)
-                                                  : state_of_order(order.symbol, "clOrdId", order.client_id,
-                                                                   order.venue_id);
+        Answer<OrderState> state =
+            order.is_leg() ? state_of_leg(order)
+                           : state_of_order(order.symbol, "clOrdId", order.client_id, order.venue_id);
         if (!state) return std::unexpected(state.error());
         states.push_back(std::move(*state));
     }

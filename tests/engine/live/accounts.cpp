@@ -20,18 +20,28 @@ constexpr const char* kPrivateKey =
 
 const std::vector<Venue>& venues() {
     static const std::vector<Venue> venues{
-        {"okx", false, {"BTC-USDT-SWAP", "ETH-USDT-SWAP", "SOL-USDT-SWAP"}, okx_server,
+        {"okx",
+         false,
+         {"BTC-USDT-SWAP", "ETH-USDT-SWAP", "SOL-USDT-SWAP"},
+         okx_server,
          [](Outside outside) {
              return std::make_unique<OkxBackend>(OkxAccess{"key", "secret", "phrase"}, std::move(outside));
          }},
-        {"kraken", true, {"XBTUSD", "ETHUSD", "SOLUSD"}, kraken_server,
+        {"kraken",
+         true,
+         {"XBTUSD", "ETHUSD", "SOLUSD"},
+         kraken_server,
          [](Outside outside) {
-             return std::make_unique<KrakenBackend>(*KrakenAccess::read("key", "c2VjcmV0"), "USD", std::move(outside));
+             return std::make_unique<KrakenBackend>(*KrakenAccess::read("key", "c2VjcmV0"), "USD",
+                                                    std::move(outside));
          }},
-        {"coinbase", true, {"BTC-USD", "ETH-USD", "SOL-USD"}, coinbase_server,
+        {"coinbase",
+         true,
+         {"BTC-USD", "ETH-USD", "SOL-USD"},
+         coinbase_server,
          [](Outside outside) {
-             return std::make_unique<CoinbaseBackend>(CoinbaseAccess{"name", *SigningKey::read(kPrivateKey)}, "USD",
-                                                      std::move(outside));
+             return std::make_unique<CoinbaseBackend>(CoinbaseAccess{"name", *SigningKey::read(kPrivateKey)},
+                                                      "USD", std::move(outside));
          }},
     };
     return venues;
@@ -44,7 +54,8 @@ Marketplace::Marketplace(const Venue& venue, std::uint64_t seed)
 
 std::vector<SymbolBar> Marketplace::bars() const {
     std::vector<SymbolBar> bars;
-    for (const auto& [symbol, price] : exchange.prices) bars.push_back({symbol, {price, price, price, price, 1}});
+    for (const auto& [symbol, price] : exchange.prices)
+        bars.push_back({symbol, {price, price, price, price, 1}});
     return bars;
 }
 

@@ -33,7 +33,9 @@ Json row_of(const Exchange::Order& order) {
                         {"client_order_id", order.client_id},
                         {"product_id", order.symbol.str()},
                         {"side", order.side == Side::buy ? "BUY" : "SELL"},
-                        {"status", order.is_open ? "OPEN" : is_full ? "FILLED" : "CANCELLED"},
+                        {"status", order.is_open ? "OPEN"
+                                   : is_full     ? "FILLED"
+                                                 : "CANCELLED"},
                         {"filled_size", plain(units)},
                         {"average_filled_price", units > 0 ? plain(order.traded.cost / units) : "0"},
                         {"total_fees", plain(order.traded.fee)},
@@ -42,7 +44,8 @@ Json row_of(const Exchange::Order& order) {
 
 http::Response place(Exchange& exchange, const Json& body) {
     const auto placed = [](const Exchange::Order& order) {
-        return answer(Json::Object{{"success", true}, {"success_response", Json::Object{{"order_id", order.id}}}});
+        return answer(
+            Json::Object{{"success", true}, {"success_response", Json::Object{{"order_id", order.id}}}});
     };
     const std::string name = text(body["client_order_id"]);
     if (const Exchange::Order* same = exchange.find(&Exchange::Order::client_id, name)) return placed(*same);

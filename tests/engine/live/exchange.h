@@ -53,7 +53,8 @@ public:
             const double price = order.price > 0 ? order.price : prices[order.symbol];
             if (order.units * price * (1 + fee_rate) > cash) return "insufficient funds";
         }
-        if (order.reduces && order.units > toward(order.side, -position) + 1e-9) return "larger than the position";
+        if (order.reduces && order.units > toward(order.side, -position) + 1e-9)
+            return "larger than the position";
         order.id = std::to_string(1'000'000 + orders.size());
         order.time = now;
         orders.push_back(std::move(order));
@@ -77,7 +78,8 @@ public:
     // --- what happens meanwhile ---
     // Prices move, stops are set off and whatever can trade does so, or a part of it.
     void happen(double size = 0.003) {
-        for (auto& [symbol, price] : prices) price = std::clamp(price * uniform(1 - size, 1 + size), 20.0, 500.0);
+        for (auto& [symbol, price] : prices)
+            price = std::clamp(price * uniform(1 - size, 1 + size), 20.0, 500.0);
         trade_on();
     }
     void trade_on() {
@@ -110,7 +112,8 @@ public:
     double owned_by_clients(const Symbol& symbol) const {
         double units = 0;
         for (const Order& order : orders) {
-            if (order.symbol == symbol && !order.client_id.empty()) units += toward(order.side, order.traded.units);
+            if (order.symbol == symbol && !order.client_id.empty())
+                units += toward(order.side, order.traded.units);
         }
         return units;
     }

@@ -17,7 +17,8 @@ std::string unescaped(std::string_view text) {
 }
 
 http::Response answer(Json result) {
-    return {.status = 200, .body = Json(Json::Object{{"error", Json::List()}, {"result", std::move(result)}}).write()};
+    return {.status = 200,
+            .body = Json(Json::Object{{"error", Json::List()}, {"result", std::move(result)}}).write()};
 }
 http::Response refuse_with(const char* error) {
     return {.status = 200, .body = Json(Json::Object{{"error", Json::List{error}}}).write()};
@@ -31,7 +32,9 @@ const char* type_of(const Exchange::Order& order) {
 
 Json row_of(const Exchange::Order& order) {
     const bool is_full = order.units - order.traded.units < 1e-9;
-    return Json::Object{{"status", order.is_open ? "open" : is_full ? "closed" : "canceled"},
+    return Json::Object{{"status", order.is_open ? "open"
+                                   : is_full     ? "closed"
+                                                 : "canceled"},
                         {"cl_ord_id", order.client_id},
                         {"vol", plain(order.units)},
                         {"vol_exec", plain(order.traded.units)},
@@ -78,7 +81,8 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
     const std::string name = form["cl_ord_id"];
     const auto newest_first = [&](auto is_wanted, std::size_t offset) {
         Json::Object rows;
-        for (auto order = exchange.orders.rbegin(); order != exchange.orders.rend() && rows.size() < kPage; ++order) {
+        for (auto order = exchange.orders.rbegin(); order != exchange.orders.rend() && rows.size() < kPage;
+             ++order) {
             if (!is_wanted(*order) || (!name.empty() && order->client_id != name)) continue;
             if (offset > 0) {
                 --offset;
@@ -91,8 +95,9 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
     const std::size_t offset = parse_integer<std::uint64_t>(form["ofs"]).value_or(0);
 
     if (path == "BalanceEx") {
-        Json::Object balances{{"ZUSD", Json::Object{{"balance", plain(exchange.cash - 100)}, {"hold_trade", "0"}}},
-                              {"USD.F", Json::Object{{"balance", "100"}}}};
+        Json::Object balances{
+            {"ZUSD", Json::Object{{"balance", plain(exchange.cash - 100)}, {"hold_trade", "0"}}},
+            {"USD.F", Json::Object{{"balance", "100"}}}};
         for (const auto& [symbol, units] : exchange.positions) {
             const double held = units - exchange.free(symbol);
             balances.emplace("X" + symbol.str().substr(0, 3),
@@ -128,12 +133,14 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
     if (path == "QueryOrders") {
         Json::Object rows;
         for (const Exchange::Order& order : exchange.orders) {
-            if (("," + form["txid"] + ",").contains("," + order.id + ",")) rows.emplace(order.id, row_of(order));
+            if (("," + form["txid"] + ",").contains("," + order.id + ","))
+                rows.emplace(order.id, row_of(order));
         }
         return answer(rows);
     }
     if (path == "OpenOrders") {
-        return answer(Json::Object{{"open", newest_first([](const auto& order) { return order.is_open; }, offset)}});
+        return answer(
+            Json::Object{{"open", newest_first([](const auto& order) { return order.is_open; }, offset)}});
     }
     if (path == "ClosedOrders") {
         const std::int64_t start = parse_integer<std::int64_t>(form["start"]).value_or(0) * 1000;

@@ -1,5 +1,4 @@
 #include "accounts.h"
-
 #include "wallet/paper.h"
 
 namespace torvex {
@@ -32,7 +31,8 @@ protected:
     }
     // The orders that have gone out.
     std::size_t sent() const {
-        return std::ranges::count_if(exchange.orders, [](const auto& order) { return !order.client_id.empty(); });
+        return std::ranges::count_if(exchange.orders,
+                                     [](const auto& order) { return !order.client_id.empty(); });
     }
 
     std::string fills;
@@ -75,7 +75,8 @@ TEST_P(LiveWallets, TakeTheProfitOnceEvenBesideAStop) {
     wallet.set_stop(coin, 90, Size::position_fraction(1.0));
     wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
     feed(100);
-    EXPECT_EQ(resting(), "sell 2 stop at 90") << "one order holds both, or the profit is taken when it is there";
+    EXPECT_EQ(resting(), "sell 2 stop at 90")
+        << "one order holds both, or the profit is taken when it is there";
     feed(111);
     EXPECT_EQ(fills, fill("sell 2 {} at 111, take_profit 2", coin.str()));
     feed(80);

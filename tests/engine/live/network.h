@@ -52,15 +52,22 @@ private:
         pass(5);
         if (exchange_.chance(faults)) {
             switch (exchange_.below(6)) {
-                case 0: return http::network_error("the request was lost");
+                case 0:
+                    return http::network_error("the request was lost");
                 case 1:
-                    delayed_.push_back({exchange_.now + static_cast<std::int64_t>(exchange_.below(longest_delay)),
-                                        std::move(request)});
+                    delayed_.push_back(
+                        {exchange_.now + static_cast<std::int64_t>(exchange_.below(longest_delay)),
+                         std::move(request)});
                     if (kills > 0 && exchange_.chance(0.5)) throw Killed();
                     return http::network_error("timed out");
-                case 2: answer(request); return http::network_error("the answer was lost");
-                case 3: return http::Response{.status = 502, .body = "bad gateway"};
-                case 4: answer(request); return http::Response{.status = 500, .body = "{\"oops\": 1}"};
+                case 2:
+                    answer(request);
+                    return http::network_error("the answer was lost");
+                case 3:
+                    return http::Response{.status = 502, .body = "bad gateway"};
+                case 4:
+                    answer(request);
+                    return http::Response{.status = 500, .body = "{\"oops\": 1}"};
                 case 5: {
                     http::Response response = answer(request);
                     response.body.resize(response.body.size() / 2);

@@ -1,4 +1,5 @@
-// Sizes are in contracts of 0.1. Rows of fills come in any order, ten a page; triggered stops trade as other orders.
+// Sizes are in contracts of 0.1. Rows of fills come in any order, ten a page; triggered stops trade as other
+// orders.
 #include "base/numbers.h"
 #include "servers.h"
 
@@ -12,7 +13,8 @@ std::string text(const Json& value) { return value.text() ? *value.text() : std:
 std::string written(double value) { return plain(std::round(value * 1e9) / 1e9); }
 
 http::Response answer(Json::List rows, const char* code = "0") {
-    return {.status = 200, .body = Json(Json::Object{{"code", code}, {"msg", ""}, {"data", std::move(rows)}}).write()};
+    return {.status = 200,
+            .body = Json(Json::Object{{"code", code}, {"msg", ""}, {"data", std::move(rows)}}).write()};
 }
 http::Response refuse_row(const char* code, const char* message) {
     return answer({Json::Object{{"sCode", code}, {"sMsg", message}}}, "1");
@@ -140,14 +142,17 @@ private:
             order.price = stop ? *stop : *target;
             const double price = exchange_.prices[order.symbol];
             const bool sells = order.side == Side::sell;
-            if (stop && (sells ? *stop >= price : *stop <= price)) return refuse_row("51280", "SL beyond the price");
-            if (target && (sells ? *target <= price : *target >= price)) return refuse_row("51279", "TP beyond");
+            if (stop && (sells ? *stop >= price : *stop <= price))
+                return refuse_row("51280", "SL beyond the price");
+            if (target && (sells ? *target <= price : *target >= price))
+                return refuse_row("51279", "TP beyond");
         } else if (text(body_["ordType"]) == "limit") {
             order.kind = OrderKind::limit;
             order.price = parse_num(body_["px"]).value();
         }
         if (const char* error = exchange_.add(order)) return refuse_row("51008", error);
-        return answer({Json::Object{{is_algo ? "algoId" : "ordId", exchange_.orders.back().id}, {"sCode", "0"}}});
+        return answer(
+            {Json::Object{{is_algo ? "algoId" : "ordId", exchange_.orders.back().id}, {"sCode", "0"}}});
     }
     http::Response cancel(const char* key, const char* code) {
         if (!exchange_.cancel(text(body_[key]))) return refuse_row(code, "it is over");
@@ -159,7 +164,8 @@ private:
         const Exchange::Order* order = !name.empty() ? exchange_.find(&Exchange::Order::client_id, name)
                                                      : exchange_.find(&Exchange::Order::child, id);
         if (!order) order = exchange_.find(&Exchange::Order::id, id);
-        return order && !(is_algo(*order) && order->child.empty()) ? answer({row_of(*order)}) : refuse_all("51603");
+        return order && !(is_algo(*order) && order->child.empty()) ? answer({row_of(*order)})
+                                                                   : refuse_all("51603");
     }
     http::Response look_up_algo() {
         const Exchange::Order* order = exchange_.find(&Exchange::Order::client_id, asked("algoClOrdId"));

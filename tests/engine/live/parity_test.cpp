@@ -50,7 +50,8 @@ TEST_P(Parity, OfPaperAndLiveAccounts) {
     rules.rebalance = signal("0001000000010000000");
     rules.long_stop = source({90});
     rules.sizing = source({0.5, 0.5, 0.5, 0.25});
-    const std::vector<double> closes{100, 101, 104, 110, 105, 100, 99, 95, 96, 97, 99, 93, 85, 80, 88, 95, 96, 97, 99, 101};
+    const std::vector<double> closes{100, 101, 104, 110, 105, 100, 99, 95, 96, 97,
+                                     99,  93,  85,  80,  88,  95,  96, 97, 99, 101};
 
     std::string told_by[2];
     std::vector<double> equity[2];

@@ -99,15 +99,31 @@ private:
         const Size all = Size::position_fraction(1.0);
         switch (exchange.below(10)) {
             case 0:
-            case 1: wallet.set_position({symbol, std::round(exchange.uniform(can_short ? -20 : 0, 20)) / 2}); break;
-            case 2: wallet.set(symbol, Side::buy, Size::value_fraction(exchange.uniform(0, 0.3))); break;
-            case 3: wallet.close(symbol); break;
+            case 1:
+                wallet.set_position({symbol, std::round(exchange.uniform(can_short ? -20 : 0, 20)) / 2});
+                break;
+            case 2:
+                wallet.set(symbol, Side::buy, Size::value_fraction(exchange.uniform(0, 0.3)));
+                break;
+            case 3:
+                wallet.close(symbol);
+                break;
             case 4:
-            case 5: wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all); break;
-            case 6: wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all); break;
-            case 7: wallet.cancel_protective(symbol); break;
-            case 8: wallet.set_limit(symbol, Side::buy, Size::units(std::fabs(held) + 1), price * 0.95); break;
-            case 9: wallet.cancel_limit(symbol); break;
+            case 5:
+                wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all);
+                break;
+            case 6:
+                wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all);
+                break;
+            case 7:
+                wallet.cancel_protective(symbol);
+                break;
+            case 8:
+                wallet.set_limit(symbol, Side::buy, Size::units(std::fabs(held) + 1), price * 0.95);
+                break;
+            case 9:
+                wallet.cancel_limit(symbol);
+                break;
         }
     }
 

@@ -14,7 +14,8 @@ namespace {
 
 std::string written(std::string_view bytes) {
     std::string digits;
-    for (const unsigned char byte : bytes) digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+    for (const unsigned char byte : bytes)
+        digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
     return digits;
 }
 
@@ -33,7 +34,8 @@ TEST(Signatures, ReadTheTextsThatTheyWrite) {
     }
     EXPECT_EQ(base64("fooba"), "Zm9vYmE=");
     EXPECT_EQ(base64_for_addresses("\xff\xef"), "_-8");
-    for (const char* text : {"Zm9vYmE", "Zm9v!A==", "Zm9vYmF=", "=", "Zg==Zg=="}) EXPECT_FALSE(decode_base64(text)) << text;
+    for (const char* text : {"Zm9vYmE", "Zm9v!A==", "Zm9vYmF=", "=", "Zg==Zg=="})
+        EXPECT_FALSE(decode_base64(text)) << text;
 }
 
 constexpr std::string_view kSec1 =
@@ -78,15 +80,18 @@ bool is_signed(std::string_view text, std::string_view signature) {
     };
     const std::string both = number(signature.substr(0, 32)) + number(signature.substr(32)),
                       der = std::string{'\x30', static_cast<char>(both.size())} + both;
-    BIO* reader = find(std::type_identity<decltype(BIO_new_mem_buf)>(), "BIO_new_mem_buf")(kSec1.data(), static_cast<int>(kSec1.size()));
-    EVP_PKEY* key =
-        find(std::type_identity<decltype(PEM_read_bio_PrivateKey)>(), "PEM_read_bio_PrivateKey")(reader, nullptr, nullptr, nullptr);
+    BIO* reader = find(std::type_identity<decltype(BIO_new_mem_buf)>(), "BIO_new_mem_buf")(
+        kSec1.data(), static_cast<int>(kSec1.size()));
+    EVP_PKEY* key = find(std::type_identity<decltype(PEM_read_bio_PrivateKey)>(), "PEM_read_bio_PrivateKey")(
+        reader, nullptr, nullptr, nullptr);
     EVP_MD_CTX* context = find(std::type_identity<decltype(EVP_MD_CTX_new)>(), "EVP_MD_CTX_new")();
-    find(std::type_identity<decltype(EVP_DigestVerifyInit)>(), "EVP_DigestVerifyInit")(context, nullptr, find(std::type_identity<decltype(EVP_sha256)>(), "EVP_sha256")(), nullptr,
-                                                       key);
-    const auto bytes = [](std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); };
-    const int answer = find(std::type_identity<decltype(EVP_DigestVerify)>(), "EVP_DigestVerify")(context, bytes(der), der.size(), bytes(text),
-                                                                  text.size());
+    find(std::type_identity<decltype(EVP_DigestVerifyInit)>(), "EVP_DigestVerifyInit")(
+        context, nullptr, find(std::type_identity<decltype(EVP_sha256)>(), "EVP_sha256")(), nullptr, key);
+    const auto bytes = [](std::string_view text) {
+        return reinterpret_cast<const unsigned char*>(text.data());
+    };
+    const int answer = find(std::type_identity<decltype(EVP_DigestVerify)>(), "EVP_DigestVerify")(
+        context, bytes(der), der.size(), bytes(text), text.size());
     find(std::type_identity<decltype(EVP_MD_CTX_free)>(), "EVP_MD_CTX_free")(context);
     find(std::type_identity<decltype(EVP_PKEY_free)>(), "EVP_PKEY_free")(key);
     find(std::type_identity<decltype(BIO_free)>(), "BIO_free")(reader);
@@ -110,7 +115,8 @@ TEST(SigningKey, IsReadFromEitherFormAndSigns) {
     for (const std::string_view pem : {std::string_view("garbage"), std::string_view(""), kP384, kEncrypted}) {
         const Result<SigningKey> key = SigningKey::read(pem);
         ASSERT_FALSE(key);
-        EXPECT_TRUE(key.error().text().starts_with("invalid EC private key: couldn't parse ")) << key.error().text();
+        EXPECT_TRUE(key.error().text().starts_with("invalid EC private key: couldn't parse "))
+            << key.error().text();
     }
 }
 
@@ -155,7 +161,8 @@ TEST(KrakenRequests, AreSignedAsTheyAreSent) {
     KrakenBackend kraken(*KrakenAccess::read("key", " c2VjcmV0\n"), "USD", post.outside());
     for (int i = 0; i < 3; ++i) {
         (void)kraken.cancel({.venue_id = "O/1"});
-        const std::string nonce = std::to_string(1'616'492'376'594 + i), body = "nonce=" + nonce + "&txid=O%2F1";
+        const std::string nonce = std::to_string(1'616'492'376'594 + i),
+                          body = "nonce=" + nonce + "&txid=O%2F1";
         EXPECT_EQ(post.last.body, body);
         EXPECT_EQ(value_of(post.last, "API-Sign"),
                   base64(hmac_sha512("secret", "/0/private/CancelOrder" + sha256(nonce + body))));
@@ -166,8 +173,12 @@ TEST(Grid, KeepsToLotsAndTicks) {
     EXPECT_EQ(decimals_of("0.00010000"), 4);
     EXPECT_EQ(decimals_of("1e-5"), 5);
     EXPECT_EQ(decimals_of("10.0"), 0);
-    const InstrumentGrid grid{
-        .lot_step = 0.1, .min_size = 1, .tick = 0.5, .contract_value = 0.01, .lot_decimals = 1, .tick_decimals = 1};
+    const InstrumentGrid grid{.lot_step = 0.1,
+                              .min_size = 1,
+                              .tick = 0.5,
+                              .contract_value = 0.01,
+                              .lot_decimals = 1,
+                              .tick_decimals = 1};
     EXPECT_EQ(grid.size_text(grid.lots(0.3 * 0.01)), "0.3");  // 2.9999999999999996 lots
     EXPECT_EQ(grid.size_text(grid.lots(0.0255)), "2.5");
     EXPECT_EQ(grid.price_text(grid.on_tick(100.25)), "100.5");
