@@ -24,7 +24,11 @@ public:
         strategy_.update(bar);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             const bool is_last = bar_number() + 1 == bars_;
-            options_.closeout.rebalances&& is_last ? rebalance() : strategy_.trade(account_);
+            if (is_last && options_.closeout.rebalances) {
+                rebalance();
+            } else {
+                strategy_.trade(account_);
+            }
             take_rejections();
         }
         const double equity = account_.equity();
@@ -45,24 +49,18 @@ public:
     void close_out() {
         const bool has_bars = !report_.equity_curve.empty();
         if (has_bars) report_.equity_curve.pop_back();
-        if (!report_.ruin_bar) follow(options_.closeout);
+        const Closeout& closeout = options_.closeout;
+        const bool is_asked = !closeout.is_none() && !report_.ruin_bar;
+        if (is_asked) follow(closeout);
         book(account_.poll_fills());
+        if (is_asked) strategy_.close_out(closeout.flattens);
         take_rejections();
         if (has_bars) report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : account_.equity());
     }
 
     RunReport finish() {
         report_.attribution = strategy_.take_attribution();
-        if (report_.attribution && report_.ruin_bar) {
-            Attribution& children = *report_.attribution;
-            std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(),
-                      children.equity.end(), 0.0);
-            // The portfolio had ended the bar already when the ruin closed what was held. Only what its
-            // children trade with each other does belong to the next one.
-            for (ChildFill& fill : children.fills) {
-                if (fill.bar == *report_.ruin_bar + 1 && !fill.crossed) fill.bar = *report_.ruin_bar;
-            }
-        }
+        if (report_.attribution) date(*report_.attribution);
         report_.carry_coverage = account_.carry_coverage();
         report_.slippage_cost += account_.slippage_cost();
         return std::move(report_);
@@ -82,6 +80,18 @@ private:
             strategy_.on_reject(rejection);
             report_.rejections.push_back({bar_number(), std::move(rejection)});
         }
+    }
+    // The portfolio had ended its bar already when a ruin or a closeout filled.
+    void date(Attribution& children) const {
+        const std::uint64_t last = std::max<std::uint64_t>(bar_number(), 1) - 1;
+        for (ChildFill& fill : children.fills) {
+            // What its children trade with each other after a ruin does belong to the next bar.
+            if (report_.ruin_bar && fill.bar == *report_.ruin_bar + 1 && !fill.crossed) --fill.bar;
+            fill.bar = std::min(fill.bar, last);
+        }
+        if (!report_.ruin_bar) return;
+        std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(), children.equity.end(),
+                  0.0);
     }
     void rebalance() {
         const auto symbols = std::views::keys(options_.closeout.targets);

@@ -42,7 +42,7 @@ struct Closeout {
     bool flattens = false;    // all that the run holds is closed
     bool rebalances = false;  // the strategy resizes what it holds on the last bar
     std::map<Symbol, double>
-        targets{};  // signed units that the run is to end with; these sit out the rebalance
+        targets{};  // signed units that the run ends with, whatever a rebalance makes of it
 
     bool is_none() const { return !flattens && !rebalances && targets.empty(); }
 };
