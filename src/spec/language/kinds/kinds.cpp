@@ -20,8 +20,9 @@ const StrategyRow& row_of(const Record& document) {
 std::vector<const Record*> traders_in(const Record& document) {
     if (!document.is_written("children")) return {&document};
     std::vector<const Record*> traders;
-    for (const RecordPtr& child : document.records("children"))
+    for (const RecordPtr& child : document.records("children")) {
         traders.push_back(child->record("strategy").get());
+    }
     return traders;
 }
 
