@@ -285,6 +285,7 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
 Result<FieldValue> Reader::value(const WrittenField& field, const Json& written) const {
     if (written.is_null() && field.omitted.meaning == Omitted::absent) return Json();
     if (!field.is_template) return present(field, written);
+    // Only tried here: it is read once more when its slots have values.
     Holes own;
     const Result<FieldValue> read = Reader(holes_ ? holes_ : &own).present(field, open_slots(written));
     if (!read) return read;
