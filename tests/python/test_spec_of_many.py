@@ -1,4 +1,4 @@
-"""Documents of pairs, of baskets, and of one rule for many symbols."""
+"""Documents of pairs, of baskets, of one rule for many symbols, and of portfolios."""
 
 import random
 
@@ -6,7 +6,7 @@ import pytest
 import torvex as t
 from helpers import outcome, raises
 from samples import CANDLES, FRAME
-from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, SpecError, Strategy
+from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, SpecError, Strategy
 from torvex import check_spec, close, every, load_spec, pick
 
 NAMES = ["A", "B", "C", "max"]  # one of them is a tag, too
@@ -129,7 +129,29 @@ def basket(seed):
     return document, built.balance_sides(False).rebalance_on(every(3))
 
 
-@pytest.mark.parametrize("kind", [single, pairs, multi, basket], ids=lambda kind: kind.__name__)
+def crossover(seed):
+    return f"!ma_crossover {{root: B, fast: 2, slow: {3 + seed}}}", t.ma_crossover("B", 2, 3 + seed)
+
+
+def portfolio(seed):
+    drawn = random.Random(seed)
+    children = [drawn.choice([single, crossover, pairs, multi, basket])(seed + row) for row in range(drawn.randint(1, 4))]
+    listed = [f"{{name: {name}, strategy: {document}}}" for name, (document, _) in zip(NAMES, children)]
+    document, built = f"children: [{', '.join(listed)}]", Portfolio()
+    for name, (_, strategy) in zip(NAMES, children):
+        built = built.add(name, strategy)
+    if drawn.random() < 0.7:
+        weights = [drawn.choice([1, 3, 0.7]) for _ in children]
+        document += f"\nweights: {drawn.choice(['!fixed ', '!value ', ''])}{weights}"
+        built = built.weights(weights)
+    if drawn.random() < 0.7:
+        bars, policy = drawn.randint(1, 40), drawn.choice(["proportional", "largest_first"])
+        document += f"\nrebalance_on: !every {bars}\nrebalance_policy: {drawn.choice(['', '!'])}{policy}"
+        built = built.rebalance_on(every(bars)).rebalance_policy(policy)
+    return document, built
+
+
+@pytest.mark.parametrize("kind", [single, pairs, multi, basket, portfolio], ids=lambda kind: kind.__name__)
 def test_random_documents_trade_as_the_same_strategies_in_python(kind):
     bars = [{"A": candle} for candle in CANDLES] if kind is single else walks(NAMES)
     count = 0

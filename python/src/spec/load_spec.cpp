@@ -82,6 +82,16 @@ Functions load_functions() {
             "        sizing: 0.1\n"
             "        rebalance_on: !every 20\n"
             "        \"\"\")\n\n"
+            "A portfolio has `children`, which share the account:\n\n"
+            "    both = load_spec(\"\"\"\n"
+            "        children:\n"
+            "          - {name: trend, strategy: !ma_crossover {root: BTC, fast: 10, slow: 50}}\n"
+            "          - {name: ether, strategy: !buy_and_hold {root: ETH}}\n"
+            "        weights: !fixed [2, 1]\n"
+            "        rebalance_on: !every 60\n"
+            "        \"\"\")\n\n"
+            "Its `weights` may be an expression, too. That reads the `equity` or the `drawdown` of each child, or of the whole\n"
+            "with `{source: portfolio_book}`, and `!slot CHILD_NAME` and `!slot CHILD_INDEX` tell the children apart.\n\n"
             "`params` gives the placeholders their values; names that the text lacks are ignored. `!import` reads\n"
             "files from `base_dir`, or else the current directory, and none outside `import_root`, or else\n"
             "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, unless `kind` does:\n"
@@ -95,7 +105,7 @@ const ClassRow& class_row<StrategyDocument>() {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
         .methods = spec_methods(),
-        .properties = {property<kind>("kind", "\"single\", which presets are too, \"pairs\", \"basket\" or \"multi\"."),
+        .properties = {property<kind>("kind", "\"single\", which presets are too, \"pairs\", \"basket\", \"multi\" or \"portfolio\"."),
                        property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
                        property<reads>("reads",
                                        "The symbols that its expressions `!pick`, beside those it trades.")},

@@ -128,33 +128,11 @@ Json define(const RecordRow& record, Object& definitions) {
     return closed_object(properties);
 }
 
-// The portfolio's, which no row describes yet.
-void define_portfolio(Object& definitions) {
-    const Json node = defined("node"), meta = schema_of({"meta", FieldType::other, {}, {}});
-    const Json strategy = Object{{"type", "object"}, {"minProperties", 1}};
-    const Json children = Object{{"type", "array"}, {"items", defined("portfolio_child")}, {"minItems", 1}};
-    // Beside expressions, weights may be listed child by child.
-    const Json weights =
-        Object{{"anyOf", List{node, single_key("fixed", schema_of({{}, FieldType::number_list, {}, {}}))}}};
-    definitions.emplace("portfolio_child", closed_object({{"name", typed("string")},
-                                                          {"group", typed("string")},
-                                                          {"strategy", strategy, true},
-                                                          {"meta", meta}}));
-    definitions.emplace("portfolio", closed_object({{"children", children, true},
-                                                    {"weights", weights},
-                                                    {"rebalance_on", node},
-                                                    {"rebalance_policy", true},
-                                                    {"meta", meta}}));
-}
-
 Object document_definitions() {
     Object definitions{{"universe", one_of(Kind::universe)}, {"preset", one_key_of(kPresets)}};
-    for (const DocumentKind kind : {DocumentKind::single, DocumentKind::pairs, DocumentKind::basket,
-                                    DocumentKind::multi}) {
-        const RecordRow& record = (*row_of(kind))->fields;
-        definitions.emplace(record.definition, define(record, definitions));
+    for (const StrategyRow* kind : strategy_rows()) {
+        definitions.emplace(kind->fields.definition, define(kind->fields, definitions));
     }
-    define_portfolio(definitions);
     return definitions;
 }
 
@@ -186,8 +164,8 @@ Json document_schema() {
         "optional `root:` is both a single and a multi, so the shape comes from the caller (the CLI prefix, "
         "Python's kind=), not the document. Structure only.");
     List kinds;
-    for (const char* kind : {"single", "pairs", "basket", "multi", "portfolio", "preset"})
-        kinds.push_back(defined(kind));
+    for (const StrategyRow* kind : strategy_rows()) kinds.push_back(defined(kind->fields.definition));
+    kinds.push_back(defined("preset"));
     schema.emplace("anyOf", std::move(kinds));
     Object definitions = expression_definitions();
     definitions.merge(document_definitions());

@@ -15,14 +15,19 @@ enum class FieldType : std::uint8_t {
     record,  // fields of their own: those of a side, for example
     record_list,
     strategy,
-    selection,  // a rule of that kind, which is written like an expression; and so is the next
+    children,  // the strategies of a portfolio: records, one at least
+    child_strategy,
+    weights,    // of the children: a template
+    selection,  // a rule of that kind, which is written like an expression; and so are the next two
     universe,
+    policy,
     literal,  // a number, a text, a boolean or a list of numbers
     positive_uint,
     uint,
     number,
     boolean,
     str,
+    label,  // a text for people
     symbol,
     frequency,
     number_list,

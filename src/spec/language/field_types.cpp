@@ -1,6 +1,7 @@
 #include "spec/language/field_types.h"
 
 #include "base/text.h"
+#include "spec/document/rewrite.h"
 #include "spec/document/root.h"
 #include "spec/language/reader.h"
 
@@ -88,6 +89,21 @@ Result<FieldValue> read_symbols(const Reader& reader, const WrittenField&, const
     return Json(std::move(symbols));
 }
 
+// Weights by their short names: !fixed [2, 1], !equal_weight, [2, 1].
+Json weights_in_full(const Json& written) {
+    const auto constant = [](const Json& value) -> Json { return Json::Object{{"value", value}}; };
+    const auto* tag = sole_member(written);
+    const std::string* name = tag ? &tag->first : written.text();
+    if (!name) return written.object() ? written : constant(written);
+    if (*name == "equal_weight") return constant(1.0);
+    return tag && *name == "fixed" ? constant(tag->second) : written;
+}
+Result<FieldValue> read_weights(const Reader& reader, const WrittenField& field, const Json& written) {
+    const WrittenField expression{field.name, FieldType::node, Omitted::required, {}, Slot::none, nullptr,
+                                  true};
+    return reader.value(expression, weights_in_full(written));
+}
+
 // For what stands beside expressions, and is only described.
 Result<FieldValue> read_nothing(const Reader&, const WrittenField& field, const Json&) {
     throw InvariantFailure(fill("the field `{}` is described, but not read", field.name));
@@ -116,6 +132,18 @@ Json root_schema(const WrittenField& field) {
               root.symbol_param, kFrequencyParam)}};
 }
 
+Json children_schema(const WrittenField& field) {
+    return Json::Object{{"type", "array"}, {"items", defined(field.record->definition)}, {"minItems", 1}};
+}
+// Beside expressions, weights may be listed child by child.
+Json weights_schema(const WrittenField&) {
+    const Json fixed = Json::Object{{"type", "object"},
+                                    {"additionalProperties", false},
+                                    {"properties", Json::Object{{"fixed", list_of(typed("number"))}}},
+                                    {"required", Json::List{"fixed"}}};
+    return Json::Object{{"anyOf", Json::List{defined("node"), fixed}}};
+}
+
 Json notes_schema(const WrittenField&) {
     return Json::Object{{"$comment", "Free-form metadata; torvex never interprets it."}};
 }
@@ -135,10 +163,18 @@ constexpr FieldTypeRow kRows[] = {
      [](const WrittenField& field) { return list_of(defined(field.record->definition)); }},
     {FieldType::strategy, "strategy", read_strategy, Demand::table, "",
      [](const WrittenField&) { return defined("strategy"); }},
+    {FieldType::children, "children", read_records, Demand::list, "", children_schema},
+    {FieldType::child_strategy, "strategy", read_strategy, Demand::table, "",
+     [](const WrittenField&) -> Json {
+         return Json::Object{{"type", "object"}, {"minProperties", 1}};
+     }},
+    {FieldType::weights, "node", read_weights, kAsksItself, "", weights_schema},
     {FieldType::selection, "selection", read_rule<Kind::selection>, Demand::table, R"("everything")",
      [](const WrittenField&) { return defined("selection"); }},
     {FieldType::universe, "universe", read_rule<Kind::universe>, Demand::table, R"({"any_of": []})",
      [](const WrittenField&) { return defined("universe"); }},
+    {FieldType::policy, "policy", read_rule<Kind::policy>, Demand::string, R"("proportional")",
+     [](const WrittenField&) { return Json(true); }},
     {FieldType::literal, "literal", read_literal, Demand::expression, "", literal_schema},
     // A line needs two points.
     {FieldType::positive_uint, "positive_uint", read_positive_uint, Demand::number, "2",
@@ -151,6 +187,8 @@ constexpr FieldTypeRow kRows[] = {
      [](const WrittenField&) { return typed("boolean"); }},
     {FieldType::str, "str", read_text, Demand::string, R"("")",
      [](const WrittenField&) { return or_placeholder(typed("string")); }},
+    {FieldType::label, "str", read_text, Demand::string, R"("")",
+     [](const WrittenField&) { return typed("string"); }},
     {FieldType::symbol, "symbol", read_text, Demand::symbol, R"("__torvex_hole__")",
      [](const WrittenField&) { return or_placeholder(text_of("symbol")); }},
     {FieldType::frequency, "frequency", read_text, Demand::frequency, R"("1d")",

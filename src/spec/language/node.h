@@ -38,6 +38,9 @@ public:
     const Json& scalar(std::string_view field) const { return std::get<Json>(value(field)); }
     const NodePtr& node(std::string_view field) const { return pointer<NodePtr>(value(field)); }
     const RecordPtr& record(std::string_view field) const { return pointer<RecordPtr>(value(field)); }
+    const std::vector<RecordPtr>& records(std::string_view field) const {
+        return pointer<std::vector<RecordPtr>>(value(field));
+    }
 
     template <class Pointer>
     static const Pointer& pointer(const FieldValue& value) {

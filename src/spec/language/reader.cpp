@@ -243,11 +243,10 @@ Result<RecordPtr> Reader::strategy(const Json& value, DocumentKind kind) const {
         if (body.is_null()) return refuse_type(body, expected);
         return record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
     }
-    Result<const StrategyRow*> row = row_of(kind);
-    if (!row) return std::unexpected(std::move(row.error()));
-    Result<RecordPtr> read = record((*row)->fields, value);
-    if (!read || !(*row)->check || (*read)->values().empty()) return read;
-    if (Status status = (*row)->check(**read); !status) return std::unexpected(std::move(status.error()));
+    const StrategyRow& row = row_of(kind);
+    Result<RecordPtr> read = record(row.fields, value);
+    if (!read || !row.check || (*read)->values().empty()) return read;
+    if (Status status = row.check(**read); !status) return std::unexpected(std::move(status.error()));
     return read;
 }
 
@@ -301,7 +300,10 @@ Result<FieldValue> Reader::present(const WrittenField& field, const Json& writte
     if (!type.demand || !open(written, *type.demand)) return type.read(*this, field, written);
     const bool has_number = field.omitted.meaning == Omitted::integer || field.omitted.meaning == Omitted::real;
     if (has_number) return left_out(field);
-    if (type.stand_in.empty()) return written;
+    if (type.stand_in.empty()) {
+        holes_->leave_root_open();
+        return written;
+    }
     return type.read(*this, field, *parse_json(type.stand_in));
 }
 

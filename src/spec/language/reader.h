@@ -24,7 +24,7 @@ public:
     // A whole strategy, as documents of its kind write it.
     Result<RecordPtr> strategy(const Json& value, DocumentKind kind) const;
 
-    // What is written like an expression, and is none: a rule of selection, or a universe.
+    // What is written like an expression, and is none: a rule of selection, a universe, a policy.
     Result<NodePtr> rule(const Json& value, Kind kind) const;
 
     // What a field holds, which may be left out.

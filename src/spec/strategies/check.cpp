@@ -31,7 +31,6 @@ Result<bool> builds(const Record& fields) {
 }  // namespace
 
 Result<DocumentCheck> check_document(const Json& loaded, DocumentKind kind, const Params& params) {
-    if (auto row = row_of(kind); !row) return std::unexpected(std::move(row.error()));
     DocumentCheck check{kind, {}, {}, false};
     const Result<Json> document = bind_params_for_check(with_default_roots(loaded, kind), params, check.holes);
     if (!document) return std::unexpected(document.error());

@@ -13,12 +13,15 @@ const SchemaPtr columns = [] {
     return std::move(builder).finish();
 }();
 
+constexpr DocumentKind kinds[] = {DocumentKind::single, DocumentKind::single, DocumentKind::pairs,
+                                  DocumentKind::basket, DocumentKind::multi};
+
 class Writer {
 public:
     Writer(Dice& dice, DocumentKind kind) : dice_(dice), kind_(kind) {}
 
     Json document() {
-        const Json written = body((*row_of(kind_))->fields.fields, 2);
+        const Json written = body(row_of(kind_).fields.fields, 2);
         if (kind_ != DocumentKind::pairs) return written;
         Json::Object pair = *written.object();  // without the short spelling of its long side
         for (const char* name : {"enter", "exit", "stop_loss", "take_profit"}) pair.erase(name);
@@ -47,6 +50,14 @@ public:
                 return Json::List{expression(field, depth), expression(field, depth)};
             case FieldType::record_list:
                 return Json::List{body(field.record->fields, depth), body(field.record->fields, depth)};
+            case FieldType::children:
+                return Json::List{body(field.record->fields, depth), body(field.record->fields, depth)};
+            case FieldType::child_strategy:
+                return Writer(dice_, dice_.one_of(kinds)).document();
+            case FieldType::weights:
+                return dice_.one_in(2) ? Json("equity") : Json::List{1.0, dice_.real(0.5, 2.0)};
+            case FieldType::policy:
+                return "largest_first";
             case FieldType::strategy:
                 return Json::Object{{"ma_crossover", Json::Object{{"root", "BTC"}, {"fast", 2}, {"slow", 5}}}};
             case FieldType::positive_uint:
@@ -129,9 +140,7 @@ private:
 }  // namespace
 
 RandomDocument random_document(Dice& dice) {
-    static constexpr DocumentKind kinds[] = {DocumentKind::single, DocumentKind::single, DocumentKind::pairs,
-                                             DocumentKind::basket, DocumentKind::multi};
-    const DocumentKind kind = dice.one_of(kinds);
+    const DocumentKind kind = dice.one_in(6) ? DocumentKind::portfolio : dice.one_of(kinds);
     Writer writer(dice, kind);
     while (true) {
         Json json = writer.document();

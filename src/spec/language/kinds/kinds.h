@@ -16,14 +16,17 @@ struct StrategyRow {
     Status (*check)(const Record& document) = nullptr;  // of fields that have to suit each other
 };
 
-extern const StrategyRow kSingleRow, kPairsRow, kBasketRow, kMultiRow;
+std::span<const StrategyRow* const> strategy_rows();  // in the order of DocumentKind
+extern const StrategyRow kSingleRow, kPairsRow, kBasketRow, kMultiRow, kPortfolioRow;
 std::span<const StrategyRow> preset_rows();  // each by the name that authors write
 
-// Refuses a kind that has no row yet.
-Result<const StrategyRow*> row_of(DocumentKind kind);
+const StrategyRow& row_of(DocumentKind kind);
 
-// Builds what Reader::strategy has read, around a context of its own but for the root. Its book opens with what
-// the strategy has to trade with. Many threads may build from one document at once.
+// The book of a strategy that has this much to trade with, which has to be something.
+Result<Joint<Book>> book_over(double equity);
+
+// Builds what Reader::strategy has read, around a context of its own but for the root. Many threads may build
+// from one document at once.
 BuiltStrategy build_strategy(const Record& document, BuildContext context);
 
 // The series that a document trades.
