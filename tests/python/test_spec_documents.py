@@ -139,10 +139,6 @@ def test_a_document_without_a_root_trades_what_its_parameters_name():
         run(load_spec(document, kind="single"))
 
 
-ONLY = "only single-asset documents and presets can be read"
-ROOTLESS = ONLY + ' — write `root:` or pass `kind="single"`'
-
-
 @pytest.mark.parametrize(
     "call, error, text, note",
     [
@@ -157,10 +153,6 @@ ROOTLESS = ONLY + ' — write `root:` or pass `kind="single"`'
             None,
         ),
         (lambda: load_spec("trend.yml"), SpecError, "Spec — pass the text of a document, not the name of its file", None),
-        (lambda: load_spec("{long: {enter: true}}"), SpecError, f"parsing multi strategy: {ROOTLESS}", None),
-        (lambda: check_spec("{long: {enter: true}}"), SpecError, f"checking strategy: {ROOTLESS}", None),
-        (lambda: load_spec("{left: A, right: B}"), SpecError, f"parsing pairs strategy: {ONLY}", None),
-        (lambda: check_spec("{children: []}"), SpecError, f"checking strategy: {ONLY}", None),
     ],
 )
 def test_refusals_of_texts(call, error, text, note):

@@ -52,9 +52,6 @@ DocumentText take_document(Arguments& arguments) {
     if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
     DocumentText document{value_or_spec_error(std::move(loaded)), {}, std::move(values), {}};
     document.kind = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
-    if (kind == "auto" && document.kind == DocumentKind::multi) {
-        document.advice = " — write `root:` or pass `kind=\"single\"`";
-    }
     if (document.loaded.text()) document.advice = " — pass the text of a document, not the name of its file";
     return document;
 }
@@ -74,10 +71,31 @@ Functions load_functions() {
             "a `take_profit` rest. `sizing` is the share of the account that an entry is for, and `rebalance_on`\n"
             "brings a position back to it. `meta` holds notes of your own. Ready-made strategies are documents\n"
             "too: `!ma_crossover {root: BTC, fast: 10, slow: 50}`. `spec_tags` names all that expressions say.\n\n"
+            "Without `root:` the rules are those of each symbol in the bars, or in a `universe`: `!any_of [BTC, ETH]`, or\n"
+            "`!all_of`, which wants all of them on every bar. What reads no other series reads the symbol's own, and\n"
+            "`!slot SYM` is its name. A document with `left` and `right` trades their spread, by the rules under\n"
+            "`long_spread` and `short_spread`. One with a `selection` is a basket, which holds the symbols with the best\n"
+            "and the worst `score`:\n\n"
+            "    momentum = load_spec(\"\"\"\n"
+            "        selection: !top_bottom {longs: 2, shorts: 2}\n"
+            "        score: !roc {period: 20}\n"
+            "        sizing: 0.1\n"
+            "        rebalance_on: !every 20\n"
+            "        \"\"\")\n\n"
+            "A portfolio has `children`, which share the account:\n\n"
+            "    both = load_spec(\"\"\"\n"
+            "        children:\n"
+            "          - {name: trend, strategy: !ma_crossover {root: BTC, fast: 10, slow: 50}}\n"
+            "          - {name: ether, strategy: !buy_and_hold {root: ETH}}\n"
+            "        weights: !fixed [2, 1]\n"
+            "        rebalance_on: !every 60\n"
+            "        \"\"\")\n\n"
+            "Its `weights` may be an expression, too. That reads the `equity` or the `drawdown` of each child, or of the whole\n"
+            "with `{source: portfolio_book}`, and `!slot CHILD_NAME` and `!slot CHILD_INDEX` tell the children apart.\n\n"
             "`params` gives the placeholders their values; names that the text lacks are ignored. `!import` reads\n"
             "files from `base_dir`, or else the current directory, and none outside `import_root`, or else\n"
-            "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, but one without\n"
-            "`root:` needs `kind=\"single\"`."),
+            "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, unless `kind` does:\n"
+            "a document without `root:` can be read as \"single\", and trades the symbol that `params` calls SYMBOL."),
     };
 }
 
@@ -87,7 +105,7 @@ const ClassRow& class_row<StrategyDocument>() {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
         .methods = spec_methods(),
-        .properties = {property<kind>("kind", "\"single\", which presets are too."),
+        .properties = {property<kind>("kind", "\"single\", which presets are too, \"pairs\", \"basket\", \"multi\" or \"portfolio\"."),
                        property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
                        property<reads>("reads",
                                        "The symbols that its expressions `!pick`, beside those it trades.")},

@@ -58,7 +58,6 @@ Builder add(const Builder& self, Arguments& arguments) {
 
 Builder weights(const Builder& self, Arguments& arguments) {
     auto weights = arguments.take<std::vector<double>>();
-    const auto is_weight = [](double weight) { return weight >= 0.0 && std::isfinite(weight); };
     if (!std::ranges::all_of(weights, is_weight)) {
         raise(PyExc_ValueError, "Portfolio.weights: weights must be non-negative");
     }

@@ -5,6 +5,7 @@
 #include "runtime/leaves/pick.h"
 #include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"
+#include "spec/language/reader.h"
 #include "strategies/shadow_run.h"
 
 namespace torvex {
@@ -59,6 +60,18 @@ template Result<Chain<Snapshot, Atom>> Builder::typed(const Node&);
 template Result<Chain<Snapshot, Candle>> Builder::typed(const Node&);
 template Result<Chain<Snapshot, SharedText>> Builder::typed(const Node&);
 
+Result<NodePtr> Builder::filled(const Json& tree) const {
+    const Result<Json> filled = fill_slots(tree, context_.slots);
+    if (!filled) return std::unexpected(filled.error());
+    Holes told;  // by the check already
+    return Reader(context_.refused_a_stand_in ? &told : nullptr).expression(*filled);
+}
+
+Result<Joint<Position>> Builder::position() const {
+    if (context_.position) return *context_.position;
+    return refuse("a level of a pair is a value of its spread, and this is a price of one leg");
+}
+
 Result<Joint<Book>> Builder::book(const NodePtr& source) const {
     if (!source || source->tag().name == "strategy_book") return context_.book;
     if (source->tag().name != "portfolio_book") {
@@ -74,13 +87,15 @@ Result<Joint<Book>> Builder::book(const NodePtr& source) const {
 }
 
 // An embedded strategy sees the same columns, but neither the position nor the book around it. Bars without a
-// symbol are taken for those of the one that it trades.
+// symbol are taken for those of the one that it trades, or of a pair's left one.
 Result<ShadowRun> Builder::shadow_run(const Record& document) const {
     BuiltStrategy strategy =
-        build_strategy(document, {.schema = context_.schema, .refused_a_stand_in = context_.refused_a_stand_in},
-                       ShadowRun::opening_equity);
+        build_strategy(document, {.schema = context_.schema,
+                                  .book = Joint<Book>(Book(ShadowRun::opening_equity)),
+                                  .refused_a_stand_in = context_.refused_a_stand_in});
     if (!strategy) return std::unexpected(std::move(strategy.error()));
-    const std::set<std::string> symbols = picked_symbols(roots_of(document));
+    const std::vector<Json> roots = roots_of(document);
+    const std::set<std::string> symbols = roots.empty() ? std::set<std::string>() : picked_symbols(roots[0]);
     return ShadowRun(**strategy, Symbol(symbols.size() == 1 ? *symbols.begin() : ""));
 }
 

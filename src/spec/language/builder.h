@@ -1,6 +1,7 @@
 // Builds the expressions of a document into chains over snapshots.
 #pragma once
 
+#include "spec/document/placeholders.h"
 #include "spec/language/node.h"
 #include "strategies/book.h"
 #include "strategies/position.h"
@@ -17,8 +18,13 @@ struct BuildContext {
     // The kind of a document that trades several series, of which none is its root: "pairs".
     std::string_view ambiguous_kind = {};
 
-    // Of the strategy that the expressions belong to; and of the portfolio, where they are its weights.
-    Joint<Position> position = Joint<Position>();
+    // The symbol that a template is built for, which is then the root; and what its slots are given.
+    std::optional<Symbol> symbol = {};
+    Params slots = {};
+
+    // Of the strategy that the expressions belong to; and of the portfolio, where they are its weights. The levels
+    // of a pair have no position: they are no prices.
+    std::optional<Joint<Position>> position = Joint<Position>();
     Joint<Book> book = Joint<Book>();
     std::optional<Joint<Book>> portfolio_book = {};
 
@@ -38,6 +44,9 @@ public:
     template <class Out>
     Result<Chain<Snapshot, Out>> typed(const Node& node);
 
+    // A template with its slots filled.
+    Result<NodePtr> filled(const Json& tree) const;
+
     // The series that a node reads: the one that it names, or else the document's own.
     Result<Chain<Snapshot, Atom>> series(const NodePtr& source);
     Result<Chain<Snapshot, Atom>> picked(const std::string* symbol, const std::string* freq,
@@ -46,10 +55,13 @@ public:
     // The book that a node reads: the one that it names, or else the strategy's.
     Result<Joint<Book>> book(const NodePtr& source) const;
 
+    Result<Joint<Position>> position() const;
+
     // A strategy within an expression, on an account of its own.
     Result<ShadowRun> shadow_run(const Record& strategy) const;
 
     const BuildContext& context() const { return context_; }
+    void read_position(std::optional<Joint<Position>> position) { context_.position = std::move(position); }
 
 private:
     BuildContext context_;

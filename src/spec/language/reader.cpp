@@ -4,10 +4,12 @@
 
 #include "base/records.h"
 #include "base/text.h"
+#include "spec/document/placeholders.h"
 #include "spec/document/rewrite.h"
 #include "spec/document/root.h"
 #include "spec/language/field_types.h"
 #include "spec/language/kinds/kinds.h"
+#include "spec/language/tags/families.h"
 
 namespace torvex {
 namespace {
@@ -100,15 +102,18 @@ Result<Json> read_literal(const Json& written) {
 }
 
 // The expressions that stand for fields which are left out: every document shares them.
-const NodePtr& default_expression(std::string_view written) {
+const FieldValue& default_expression(std::string_view written) {
     static const auto expressions = [] {
-        std::map<std::string_view, NodePtr> expressions;
-        for (const Tag* tag : expression_tags()) {
-            for (const WrittenField& field : tag->form.fields()) {
+        std::map<std::string_view, FieldValue> expressions;
+        const auto add = [&](const Tag& tag) {
+            for (const WrittenField& field : tag.form.fields()) {
                 if (field.omitted.meaning != Omitted::expression) continue;
-                expressions.try_emplace(field.omitted.tag, *Reader().expression(field.omitted.tag.substr(1)));
+                const std::string_view word = field.omitted.tag.substr(1);
+                expressions.try_emplace(field.omitted.tag, *row_of(field.type).read(Reader(), field, word));
             }
-        }
+        };
+        for (const Tag* tag : expression_tags()) add(*tag);
+        for (const Tag& tag : vocabulary_tags()) add(tag);
         return expressions;
     }();
     return expressions.find(written)->second;
@@ -125,6 +130,8 @@ Result<FieldValue> left_out(const WrittenField& field) {
             return Json(static_cast<std::uint64_t>(field.omitted.value));
         case Omitted::real:
             return Json(field.omitted.value);
+        case Omitted::truth:
+            return Json(field.omitted.value != 0.0);
         default:
             return Json();
     }
@@ -150,6 +157,7 @@ Result<NodePtr> Reader::expression(const Json& value, PayloadType required) cons
 
 Result<NodePtr> Reader::in_any_spelling(const Json& value) const {
     if (open(value, Demand::expression)) return constant(value);
+    if (const Json* word = word_in(value)) return constant(*word);
     if (const std::string* word = value.text()) {
         const bool is_tag = find_expression_tag(*word) || find_schedule(*word) || *word == "equal_weight";
         return is_tag ? tagged(*word, {}) : constant(value);
@@ -203,6 +211,23 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
     }
 }
 
+Result<NodePtr> Reader::rule(const Json& value, Kind kind) const {
+    const auto* keyed = sole_member(value);
+    if (value.object() && !keyed) return refuse(invalid_value(value, "map with a single key"));
+    if (!keyed && !value.text()) return refuse(invalid_type(value, "string or map"));
+    const std::string_view name = keyed ? keyed->first : *value.text();
+    const Json body = keyed ? keyed->second : Json();
+
+    std::vector<const Tag*> rules;
+    for (const Tag& tag : vocabulary_tags()) {
+        if (tag.kind == kind) rules.push_back(&tag);
+    }
+    const auto rule = std::ranges::find(rules, name, &Tag::name);
+    if (rule == rules.end()) return refuse_unknown("variant", name, rules, &Tag::name);
+    const bool lacks_list = (*rule)->form.shape == Form::seq && body.is_null();
+    return lacks_list ? refuse(invalid_type(body, "a sequence")) : with_body(**rule, body);
+}
+
 // What messages call the fields behind a tag.
 std::string Reader::variant(std::string_view choice, std::string_view name) const {
     return holes_ ? variant_of(choice, name) : "struct variant";
@@ -218,9 +243,11 @@ Result<RecordPtr> Reader::strategy(const Json& value, DocumentKind kind) const {
         if (body.is_null()) return refuse_type(body, expected);
         return record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
     }
-    Result<const StrategyRow*> row = row_of(kind);
-    if (!row) return std::unexpected(std::move(row.error()));
-    return record((*row)->fields, value);
+    const StrategyRow& row = row_of(kind);
+    Result<RecordPtr> read = record(row.fields, value);
+    if (!read || !row.check || (*read)->values().empty()) return read;
+    if (Status status = row.check(**read); !status) return std::unexpected(std::move(status.error()));
+    return read;
 }
 
 Result<RecordPtr> Reader::record(const RecordRow& row, const Json& value) const {
@@ -257,11 +284,26 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
 
 Result<FieldValue> Reader::value(const WrittenField& field, const Json& written) const {
     if (written.is_null() && field.omitted.meaning == Omitted::absent) return Json();
+    if (!field.is_template) return present(field, written);
+    // Only tried here: it is read once more when its slots have values.
+    Holes own;
+    const Result<FieldValue> read = Reader(holes_ ? holes_ : &own).present(field, open_slots(written));
+    if (!read) return read;
+    return written;
+}
+
+Result<FieldValue> Reader::present(const WrittenField& field, const Json& written) const {
     const FieldTypeRow& type = row_of(field.type);
+    const bool is_expression = field.type == FieldType::node || field.type == FieldType::typed_node;
+    const Json* word = is_expression ? nullptr : word_in(written);
+    if (word) return type.read(*this, field, *word);
     if (!type.demand || !open(written, *type.demand)) return type.read(*this, field, written);
     const bool has_number = field.omitted.meaning == Omitted::integer || field.omitted.meaning == Omitted::real;
     if (has_number) return left_out(field);
-    if (type.stand_in.empty()) return written;
+    if (type.stand_in.empty()) {
+        holes_->leave_root_open();
+        return written;
+    }
     return type.read(*this, field, *parse_json(type.stand_in));
 }
 
@@ -285,7 +327,7 @@ Result<Json> Reader::literal(const Json& written) const {
 // --- roots ------------------------------------------------------------------------------------------------
 
 Result<Json> Reader::root(const Json& value) const {
-    const Json written = desugared_root(value);
+    const Json written = desugared_root(with_plain_words(value));
     const Result<NodePtr> series = expression(written);
     if (!series) return std::unexpected(series.error());
     if (holes_ && contains_hole(written)) {

@@ -34,6 +34,7 @@ Result<Selector> selector_of(const std::string* symbol, const std::string* freq,
 
 Result<Chain<Snapshot, Atom>> Builder::series(const NodePtr& source) {
     if (source) return typed<Atom>(*source);
+    if (context_.symbol) return Pick::matching_or_sole({*context_.symbol, {}});
     if (!context_.ambiguous_kind.empty()) {
         return refuse(fill(
             "no `source:` and no blessed series to fall back on — a {} document holds more than one asset, so "
@@ -64,7 +65,7 @@ Result<Chain<Snapshot, Atom>> Builder::picked(const std::string* symbol, const s
     if (selector->is_empty()) return series({});
     if (selector->symbol) return Pick::matching(std::move(*selector));
     const std::set<std::string> symbols = picked_symbols(context_.root);
-    if (symbols.size() == 1) selector->symbol = Symbol(*symbols.begin());
+    selector->symbol = symbols.size() == 1 ? Symbol(*symbols.begin()) : context_.symbol;
     return Pick::matching_or_sole(std::move(*selector));
 }
 

@@ -249,7 +249,7 @@ TEST(Builder, ReadsThePositionAndTheBookOfItsStrategy) {
     BuildContext context;
     context.book = Joint<Book>(Book(5));
     context.portfolio_book = Joint<Book>(Book(7));
-    context.position->entry = 42;
+    (*context.position)->entry = 42;
     EXPECT_EQ(value_of("entry", context), "42");
     EXPECT_EQ(value_of("equity", context), "5");
     EXPECT_EQ(value_of("!equity {source: !strategy_book}", context), "5");

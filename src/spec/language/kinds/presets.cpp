@@ -10,7 +10,7 @@ namespace {
 
 // The maker of a preset takes the symbol, and then the numbers that its fields hold.
 template <const auto& fields, class Made, class... Numbers>
-BuiltStrategy build_by(Made (*maker)(Symbol, Numbers...), const Record& document) {
+BuiltStrategy build_by(Made (*maker)(Symbol, Numbers...), const Record& document, Joint<Book> book) {
     static constexpr std::type_identity<std::tuple<Numbers...>> numbers;
     static constexpr auto parameters = fields_for(numbers);
     static constexpr Places places = places_of(fields, parameters);
@@ -22,12 +22,13 @@ BuiltStrategy build_by(Made (*maker)(Symbol, Numbers...), const Record& document
     const auto make = [&](Numbers... each) { return as_result(maker(Symbol(*symbol), each...)); };
     Result<SingleAsset> made = std::apply(make, *given);
     if (!made) return std::unexpected(std::move(made.error()));
-    return std::make_unique<SingleAsset>(std::move(*made));
+    SingleAssetRules& rules = *made;
+    return std::make_unique<SingleAsset>(Symbol(*symbol), std::move(rules), std::move(book));
 }
 template <auto maker, const auto& fields>
 constexpr StrategyRow preset(std::string_view name) {
-    const auto build = [](const Record& document, BuildContext, double) {
-        return build_by<fields>(maker, document);
+    const auto build = [](const Record& document, BuildContext context) {
+        return build_by<fields>(maker, document, std::move(context.book));
     };
     return {{name, fields}, build};
 }
