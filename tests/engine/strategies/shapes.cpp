@@ -1,6 +1,6 @@
 #include "shapes.h"
 
-#include "indicators/series_of.h"
+#include "indicators/pair_spread.h"
 #include "indicators/sizing.h"
 #include "strategies/basket.h"
 #include "strategies/multi_asset.h"
@@ -67,7 +67,8 @@ Shaped pairs(double equity) {
     rules.shorts().exit = over(make::lt({}), score, constant_source(0));
     rules.longs().stop = times(entry_of(left.position), 0.2);
     rules.sizing = *equity_vol_target(shaped.book, 0.3, 10, 252, 0.8);
-    shaped.strategy = std::make_unique<Pairs>(left, right, std::move(rules), over<Snapshot>(make::every(9)));
+    shaped.strategy = std::make_unique<Pairs>(left, right, pair_spread(left.symbol, right.symbol),
+                                              std::move(rules), over<Snapshot>(make::every(9)));
     return shaped;
 }
 
