@@ -103,7 +103,8 @@ Shaped multi(double equity) {
 
 }  // namespace
 
-const std::vector<ShapeRow> shapes{{"single", single}, {"pairs", pairs}, {"basket", basket, 3}, {"multi", multi}};
+const std::vector<ShapeRow> shapes{
+    {"single", single}, {"pairs", pairs}, {"basket", basket, 3}, {"multi", multi}};
 
 std::vector<Snapshot> market(std::uint64_t seed, std::size_t count) {
     std::mt19937_64 random(seed);
