@@ -17,7 +17,8 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
 
 Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
     if (left != right) return {};
-    return refuse(fill("`left` and `right` are both `{}`: a pair trades the spread between two symbols", left.str()));
+    return refuse(
+        fill("`left` and `right` are both `{}`: a pair trades the spread between two symbols", left.str()));
 }
 
 void Pairs::update(const Snapshot& bar) {

@@ -89,7 +89,7 @@ def either_leg(drawn):
 
 
 def single(seed):
-    rules = Expressions(seed, lambda drawn: ("", None))
+    rules = Expressions(seed, lambda drawn: ("", "A"))
     (up, rises, ends), (down, falls, turns) = rules.side(), rules.side()
     built = Strategy("A").long_on(rises(None), ends(None)).short_on(falls(None), turns(None)).rebalance_on(every(7))
     return f"{{root: A, long: {up}, short: {down}, rebalance_on: !every 7}}", built

@@ -105,10 +105,12 @@ const ClassRow& class_row<StrategyDocument>() {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
         .methods = spec_methods(),
-        .properties = {property<kind>("kind", "\"single\", which presets are too, \"pairs\", \"basket\", \"multi\" or \"portfolio\"."),
-                       property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
-                       property<reads>("reads",
-                                       "The symbols that its expressions `!pick`, beside those it trades.")},
+        .properties =
+            {property<kind>(
+                 "kind",
+                 "\"single\", which presets are too, \"pairs\", \"basket\", \"multi\" or \"portfolio\"."),
+             property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
+             property<reads>("reads", "The symbols that its expressions `!pick`, beside those it trades.")},
         .slots = {repr<write>()},
     };
     return row;

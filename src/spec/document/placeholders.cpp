@@ -100,8 +100,9 @@ Result<Json> fill_slots(const Json& tree, const Params& values) {
         Replacement value = value_of(*placeholder, values);
         if (!value) return value;
         if (!*value) {
-            return refuse(fill("slot `{}` was not supplied by the driver (add a `default:` to make it optional)",
-                               placeholder->key));
+            return refuse(
+                fill("slot `{}` was not supplied by the driver (add a `default:` to make it optional)",
+                     placeholder->key));
         }
         const bool is_word = (*value)->text() && values.contains(placeholder->key);
         return is_word ? Json(Json::Object{{std::string(kWord), std::move(**value)}}) : std::move(**value);

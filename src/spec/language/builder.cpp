@@ -89,10 +89,9 @@ Result<Joint<Book>> Builder::book(const NodePtr& source) const {
 // An embedded strategy sees the same columns, but neither the position nor the book around it. Bars without a
 // symbol are taken for those of the one that it trades, or of a pair's left one.
 Result<ShadowRun> Builder::shadow_run(const Record& document) const {
-    BuiltStrategy strategy =
-        build_strategy(document, {.schema = context_.schema,
-                                  .book = Joint<Book>(Book(ShadowRun::opening_equity)),
-                                  .refused_a_stand_in = context_.refused_a_stand_in});
+    BuiltStrategy strategy = build_strategy(document, {.schema = context_.schema,
+                                                       .book = Joint<Book>(Book(ShadowRun::opening_equity)),
+                                                       .refused_a_stand_in = context_.refused_a_stand_in});
     if (!strategy) return std::unexpected(std::move(strategy.error()));
     const std::vector<Json> roots = roots_of(document);
     const std::set<std::string> symbols = roots.empty() ? std::set<std::string>() : picked_symbols(roots[0]);

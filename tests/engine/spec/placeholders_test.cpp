@@ -37,7 +37,8 @@ TEST(Placeholders, OfTemplatesTakeWords) {
         {"[!slot SYM, {a: !slot N}]", R"(["max",{"a":2}])"},
         {"{slot: SYM, note: !slot N}", R"({"note":2,"slot":"SYM"})"},
         {"!slot {key: K, default: 3, type: integer}", "3"},
-        {"!slot {key: SYM, type: integer}", R"(slot `SYM` is declared `integer`, but "max" is not a whole number)"},
+        {"!slot {key: SYM, type: integer}",
+         R"(slot `SYM` is declared `integer`, but "max" is not a whole number)"},
         {"!slot K", "slot `K` was not supplied by the driver (add a `default:` to make it optional)"},
         {"!slot {default: 3}", "`slot` needs a string `key`"},
     };

@@ -80,6 +80,7 @@ Shaped basket(double equity) {
         rules.score = over(make::roc(5), close);
         rules.sizing =
             over(make::min(), *vol_target(series_of(scope.symbol), 0.1, 10, 252), constant_source(0.25));
+        if (scope.symbol != btc) return rules;  // what is guarded gives orders on every bar
         rules.longs().stop = times(entry_of(scope.position), 0.95);
         rules.shorts().target = times(entry_of(scope.position), 0.9);
         return rules;
@@ -102,7 +103,8 @@ Shaped multi(double equity) {
 
 }  // namespace
 
-const std::vector<ShapeRow> shapes{{"single", single}, {"pairs", pairs}, {"basket", basket}, {"multi", multi}};
+const std::vector<ShapeRow> shapes{
+    {"single", single}, {"pairs", pairs}, {"basket", basket, 3}, {"multi", multi}};
 
 std::vector<Snapshot> market(std::uint64_t seed, std::size_t count) {
     std::mt19937_64 random(seed);

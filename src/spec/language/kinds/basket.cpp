@@ -1,7 +1,8 @@
 // Documents that hold the best and the worst of many symbols.
+#include "strategies/basket.h"
+
 #include "spec/language/kinds/kinds.h"
 #include "spec/language/kinds/rules.h"
-#include "strategies/basket.h"
 
 namespace torvex {
 namespace {
@@ -25,8 +26,7 @@ Selection selection_of(const Node& rule) {
     const auto level = [&](std::string_view field) { return *rule.scalar(field).real(); };
     Selection of = selection_of(*rule.node("of"));
     if (name == "top_bottom") return Selection::top_bottom(count("longs"), count("shorts"), std::move(of));
-    if (name == "threshold")
-        return Selection::threshold(level("long_min"), level("short_max"), std::move(of));
+    if (name == "threshold") return Selection::threshold(level("long_min"), level("short_max"), std::move(of));
     return Selection::quantile(level("long_q"), level("short_q"), std::move(of));
 }
 

@@ -9,12 +9,9 @@ namespace {
 constexpr WrittenField kSideFields[] = {for_each_symbol("enter", Omitted::required), for_each_symbol("exit"),
                                         for_each_symbol("stop_loss"), for_each_symbol("take_profit")};
 constexpr RecordRow kSymbolSide{"MultiSideSpec", kSideFields, "multi_side"};
-constexpr WrittenField kFields[] = {side("long", kSymbolSide),
-                                    side("short", kSymbolSide),
-                                    for_each_symbol("sizing"),
-                                    kUniverse,
-                                    signal("rebalance_on"),
-                                    kNotes};
+constexpr WrittenField kFields[] = {side("long", kSymbolSide), side("short", kSymbolSide),
+                                    for_each_symbol("sizing"), kUniverse,
+                                    signal("rebalance_on"),    kNotes};
 
 Result<TradeRules> rules_of_symbol(const Record& document, BuildContext context) {
     TradeRules rules;

@@ -1,9 +1,10 @@
 // Documents of the spread between two symbols.
+#include "strategies/pairs.h"
+
 #include "indicators/pair_spread.h"
 #include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"
 #include "spec/language/kinds/rules.h"
-#include "strategies/pairs.h"
 
 namespace torvex {
 namespace {
@@ -39,9 +40,10 @@ Status check_spreads(const Record& document) {
     }
     for (const WrittenField& field : kSideFields) {
         if (!document.is_written(field.name)) continue;
-        return refuse(fill("`{}:` belongs to the long spread, which has no `enter:` — write it under `short_spread:` "
-                           "if that is the side that it is for",
-                           field.name));
+        return refuse(
+            fill("`{}:` belongs to the long spread, which has no `enter:` — write it under `short_spread:` "
+                 "if that is the side that it is for",
+                 field.name));
     }
     return {};
 }

@@ -85,12 +85,14 @@ Result<Signal> gate_of(const Record& document, const BuildContext& context, Sign
 // What the rules of a symbol read, and what their slots are given.
 BuildContext context_for(const Scope& scope, const BuildContext& document);
 
+template <class Made>
+using BuildRules = Result<Made>(const Record& document, BuildContext context);
+
 // Makes rules from the templates of a document, in the middle of a run. Their faults are told before it: they are
 // built for a symbol that no data has.
 template <class Made>
-Result<std::function<Made(const Scope&)>> rules_for_each_symbol(
-    Result<Made> (*build)(const Record& document, BuildContext context), const Record& document,
-    const BuildContext& context) {
+Result<std::function<Made(const Scope&)>> rules_for_each_symbol(BuildRules<Made>* build, const Record& document,
+                                                                const BuildContext& context) {
     const Scope nobody{Symbol("__torvex_probe__"), context.book};
     if (auto probe = build(document, context_for(nobody, context)); !probe) {
         return std::unexpected(std::move(probe.error()));
