@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"
 #include "spec/language/reader.h"
 
@@ -16,7 +15,7 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
     if (!document) return within("loading strategy: ", std::move(document));
     Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));
-    return StrategyDocument(kind, std::move(*fields), picked_symbols(*document));
+    return StrategyDocument(kind, std::move(*fields), *document);
 }
 
 std::set<std::string> StrategyDocument::trades() const { return picked_symbols(roots_of(*fields_)); }
@@ -28,7 +27,7 @@ Status StrategyDocument::check_bars(std::span<const Snapshot> bars) const {
             if (entry.symbol && carried.insert(entry.symbol->str()).second) missing.erase(entry.symbol->str());
         }
     }
-    if (missing.empty()) return {};
+    if (missing.empty()) return expect_series(series_, bars);
     const auto listed = [](const auto& symbols) { return "`" + joined(symbols, "`, `") + "`"; };
     const bool is_one = missing.size() == 1;
     return refuse(fill(

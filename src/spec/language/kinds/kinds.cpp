@@ -27,6 +27,7 @@ BuiltStrategy build_strategy(const Record& document, BuildContext context, doubl
     if (!(equity > 0.0)) {
         return refuse(fill("initial equity must be strictly positive, but the account reports {}", equity));
     }
+    const std::shared_ptr<std::size_t> count = joined_count(context);
     try {
         return row_of(document).build(document, std::move(context), equity);
     } catch (const std::bad_alloc&) {
