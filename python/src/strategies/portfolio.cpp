@@ -129,8 +129,8 @@ const ClassRow& class_row<PortfolioBuilder>() {
         .methods =
             {method<"add", "name, strategy", add>(
                  "Add a `Strategy`, `PairsStrategy`, `BasketStrategy` or `MultiAssetStrategy` under a name of its own.\n\n"
-                 "A strategy over several symbols names the series that its rules read, `close(pick(\"A\"))`: `close()` alone\n"
-                 "stops the run on a bar with more than one."),
+                 "Over bars of several symbols the rules of each name the series that they read, `close(pick(\"A\"))`: `close()`\n"
+                 "alone stops the run."),
              method<"weights", "weights", weights>(
                  "Share the capital out by these weights, one for each strategy in the order in which they were added.\n"
                  "Without them all have the same."),
