@@ -27,6 +27,12 @@ std::string Refusal::text_above_tags() const {
     return tags.empty() ? text() : fill("{}\n  at: {}", rest.text(), joined(tags, " > "));
 }
 
+Refusal Refusal::with_tags_below() const {
+    Refusal reworded(text_above_tags());
+    for (std::string& note : notes()) reworded = std::move(reworded).noting(std::move(note));
+    return reworded;
+}
+
 std::vector<std::string> Refusal::path() const {
     std::vector<std::string> path;
     for (const auto& [part, kind] : std::views::reverse(parts_)) {

@@ -37,8 +37,11 @@ public:
     std::string text() const;             // "!ema > !rsi > period must be positive"
     std::string text_above_tags() const;  // "period must be positive\n  at: !ema > !rsi"
 
-    std::vector<std::string> path()
-        const;  // the keys and the tags from the outside in: long, enter, ema, period
+    // The same refusal, in the words of text_above_tags().
+    Refusal with_tags_below() const;
+
+    // The keys and the tags from the outside in: long, enter, ema, period.
+    std::vector<std::string> path() const;
     std::vector<std::string> notes() const;
 
 private:

@@ -42,6 +42,19 @@ struct Shape {
     static Shape over(std::initializer_list<Shape> sources) { return over(std::span(sources)); }
 };
 
+// The value that a node gave last, for nodes whose state would do without: a run that is told to trade between two
+// bars asks for it before the next update. Older states have none.
+template <class Out>
+inline constexpr bool is_reading = std::is_same_v<Out, double> || std::is_same_v<Out, bool>;
+template <class Value>
+void save_reading(const Value& value, Json::Object& state) {
+    if (value) state.emplace("reading", value.save());
+}
+template <class Value>
+void load_reading(const Json& saved, Value& value) {
+    if (!value.load(saved["reading"])) value = {};
+}
+
 class RunCells;
 
 template <class In, class Out>

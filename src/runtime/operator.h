@@ -156,6 +156,7 @@ public:
         save_sources(sources, state);
         if constexpr (Described<Core>) save_fields(core_, state);
         if constexpr (saves_value) save_value(state);
+        if constexpr (saves_reading) save_reading(value_, state);
         return state;
     }
     Status load(const Json& saved, const LoadSource& load_source) override {
@@ -169,6 +170,7 @@ public:
         }
         if constexpr (requires { core_.loaded(); }) core_.loaded();
         if constexpr (saves_value) return load_value(saved);
+        if constexpr (saves_reading) load_reading(saved, value_);
         return {};
     }
 
@@ -178,6 +180,8 @@ private:
     static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
+
+    static constexpr bool saves_reading = !has_own_value && !saves_value && is_reading<Out>;
 
     // Builds the output in its place: copying several reals there would cost more than computing them.
     static void put(Maybe<Out>& output, auto compute) {
@@ -231,7 +235,7 @@ private:
     void save_value(Json::Object& state) const {
         if constexpr (std::is_same_v<Out, Lines>) {
             for (std::size_t i = 0; i < Core::lines.size(); ++i) {
-                state.emplace(Core::lines[i], value_ ? Json((*value_)[i]) : Json());
+                state.emplace(Core::lines[i], value_ ? torvex::save((*value_)[i]) : Json());
             }
         } else {
             state.emplace("value", value_ ? torvex::save(*value_) : Json());

@@ -144,6 +144,8 @@ Snapshot::Body& Snapshot::own_body() {
     return *body_;
 }
 
+std::vector<Snapshot::Entry>& Snapshot::own_entries() { return own_body().entries; }
+
 void Snapshot::push(std::optional<Symbol> symbol, std::optional<StreamId> stream, Atom atom) {
     own_body().entries.push_back({std::move(symbol), std::move(stream), std::move(atom)});
 }

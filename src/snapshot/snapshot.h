@@ -58,6 +58,9 @@ public:
     // Puts one entry under the selector's own tags in place of every entry that it matches.
     void assign(const Selector& selector, Atom atom);
 
+    // The entries, to be rewritten in place. What an entry shares with the one that replaces it is not counted anew.
+    std::vector<Entry>& own_entries();
+
 private:
     struct Body;
     Body& own_body();

@@ -200,10 +200,10 @@ def in_lines(rule):
             in_lines("!gt {lhs: !close {source: !pick {symbol: 600519}}, rhs: 5}"),
             [
                 "at long.exit.gt.lhs.close.source.pick.symbol, line 5",
-                'a text that looks like something else needs quotes: "600519"',
+                'a text that looks like a number needs quotes, as in "000001"',
             ],
         ),
-        ("root: 600519", ["at root, line 1", 'a text that looks like something else needs quotes: "600519"']),
+        ("root: 600519", ["at root, line 1", 'a text that looks like a number needs quotes, as in "000001"']),
         (in_lines("!gt {lhs: close, rhs: !param N}"), ["at long.exit.gt.rhs, line 5", 'in Python: `params={"N": …}`']),
         ("trend.yml", ["pass the text of a document, not the name of its file"]),
         ("long: {enter: true}", ['for a strategy of one symbol write `root:` or pass `kind="single"`']),

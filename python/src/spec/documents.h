@@ -23,13 +23,12 @@ DocumentText take_document(Arguments& arguments);
 
 // Raises a SpecError whose message is stated. Its notes say where the fault is, by the text if there is one, and
 // what helps.
-[[noreturn]] void raise_spec_error(const Refusal& refusal, const std::string& message,
-                                   const DocumentText* document = nullptr);
+[[noreturn]] void raise_spec_error(const Refusal& refusal, const DocumentText* document);
 
 // The value of a result, or a SpecError.
 template <class T>
 T value_or_spec_error(Result<T> result, const DocumentText* document = nullptr) {
-    if (!result) raise_spec_error(result.error(), result.error().text(), document);
+    if (!result) raise_spec_error(result.error(), document);
     if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 

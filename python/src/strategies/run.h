@@ -1,11 +1,12 @@
-// Runs a strategy from Python: the one road of all builders.
+// Runs a strategy from Python: the one road of all builders and documents.
 #pragma once
 
 #include <functional>
 
 #include "backtest/drive.h"
 #include "python/src/feed/input.h"
-#include "python/src/toolkit/classes.h"
+#include "python/src/toolkit/interrupt.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 
@@ -21,6 +22,35 @@ Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
 
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
+
+// Refuses what is no wallet.
+void expect_wallet(PyObject* wallet);
+
+// A Python wallet for the time of a run.
+class RunAccount {
+public:
+    explicit RunAccount(PyObject* wallet) : wallet_((expect_wallet(wallet), wallet)) {
+        (*wallet_).begin_run({});
+    }
+    ~RunAccount() { (*wallet_).end_run(); }
+    PaperWallet& operator*() const { return *wallet_; }
+
+private:
+    Exclusive<PaperWallet> wallet_;
+};
+
+// Gives what work(bars) returns. The interpreter lock is released meanwhile, and a signal ends the bars early.
+template <class Work>
+auto interruptibly(BarSource& bars, Work work) {
+    SweepInterrupt interrupt;
+    InterruptibleBars watched(bars, interrupt);
+    auto result = [&] {
+        const LockReleased released;
+        return work(watched);
+    }();
+    interrupt.raise_if_interrupted();
+    return result;
+}
 
 // The method `run` of a builder whose strategy takes snapshots.
 template <class Builder>

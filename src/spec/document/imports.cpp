@@ -113,20 +113,19 @@ public:
         return rewritten(value, replace, place);
     }
 
-    // The line that a path leads to, and its file where that is an imported one.
-    std::string line_of(std::span<const std::string> path, std::string_view text, const std::string& base) {
+    // The line that a path leads to, and the file where that is an imported one.
+    std::string line_of(std::span<const std::string> path, std::string_view text, const std::string& base,
+                        const std::string& file = "") {
         const WrittenAt found = find_written(text, path);
-        const std::string line = fill("line {}", found.line);
+        const std::string line = fill("line {}{}{}", found.line, file.empty() ? "" : " of ", file);
         if (found.imported.empty() || found.steps == path.size()) return line;
-        const PinnedFile file(std::filesystem::path(base) / found.imported);
-        const Result<std::string> real = file.real_path();
+        const PinnedFile next(std::filesystem::path(base) / found.imported);
+        const Result<std::string> real = next.real_path();
         if (!real || !check_place(found.imported, *real)) return line;
-        const Result<std::string> imported = file.text();
+        const Result<std::string> imported = next.text();
         if (!imported) return line;
         being_imported_.push_back(*real);
-        const std::string within =
-            line_of(path.subspan(found.steps), *imported, std::filesystem::path(*real).parent_path());
-        return within.contains(" of ") ? within : fill("{} of {}", within, *real);
+        return line_of(path.subspan(found.steps), *imported, std::filesystem::path(*real).parent_path(), *real);
     }
 
 private:

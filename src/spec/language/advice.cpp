@@ -50,8 +50,4 @@ std::string spelled_out(const Tag& tag) {
     return fill("its fields are named: `!{} {", tag.name) + joined(fields, ", ") + "}`";
 }
 
-std::string quotes_for(const Json& written) {
-    return fill("a text that looks like something else needs quotes: \"{}\"", written.write());
-}
-
 }  // namespace torvex

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <span>
+#include <string>
 
-#include "base/json.h"
 #include "spec/language/tag.h"
 
 namespace torvex {
@@ -14,7 +14,7 @@ std::string nearest_names(std::string_view unknown, std::span<const std::string_
 // A tag with the fields that it cannot do without: "`!sma {period: …}`".
 std::string spelled_out(const Tag& tag);
 
-// For a number or a boolean in the place of a text.
-std::string quotes_for(const Json& written);
+// For a number in the place of a text.
+inline constexpr const char* kNeedsQuotes = "a text that looks like a number needs quotes, as in \"000001\"";
 
 }  // namespace torvex

@@ -65,7 +65,7 @@ Result<FieldValue> read_text(const Reader&, const WrittenField&, const Json& wri
     if (written.text()) return written;
     std::unexpected<Refusal> refused = refuse_type(written, "a string");
     const bool is_scalar = !written.is_null() && !written.object() && !written.list();
-    return is_scalar ? std::unexpected(std::move(refused.error()).noting(quotes_for(written))) : refused;
+    return is_scalar ? std::unexpected(std::move(refused.error()).noting(kNeedsQuotes)) : refused;
 }
 
 // For what stands beside expressions, and is only described.

@@ -311,7 +311,7 @@ Result<Json> Reader::root(const Json& value) const {
         "leaf reads",
         type_name(*type)));
     const bool is_scalar = !written.object() && !written.list();
-    return std::unexpected(is_scalar ? std::move(refusal).noting(quotes_for(written)) : std::move(refusal));
+    return std::unexpected(is_scalar ? std::move(refusal).noting(kNeedsQuotes) : std::move(refusal));
 }
 
 }  // namespace torvex

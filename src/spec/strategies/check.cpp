@@ -25,9 +25,7 @@ Result<bool> builds(const Record& fields) {
     const BuiltStrategy strategy =
         build_strategy(fields, {.refused_a_stand_in = &refused_a_stand_in}, 100'000.0);
     if (strategy) return !refused_a_stand_in;
-    Refusal refusal(strategy.error().text_above_tags());
-    for (std::string& note : strategy.error().notes()) refusal = std::move(refusal).noting(std::move(note));
-    return std::unexpected(std::move(refusal));
+    return std::unexpected(strategy.error().with_tags_below());
 }
 
 }  // namespace

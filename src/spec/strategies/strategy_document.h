@@ -23,9 +23,8 @@ public:
     std::set<std::string> trades() const;
     const std::set<std::string>& reads() const { return reads_; }
 
-    // Refuses bars that never carry a symbol which the document trades, or a series that it reads: the run would
-    // tell of no trade and no error.
-    Status check_bars(std::span<const Snapshot> bars) const;
+    // Both, with their cadences.
+    const std::vector<NamedSeries>& series() const { return series_; }
 
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns.
     Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity) const;
@@ -42,8 +41,5 @@ private:
     std::set<std::string> reads_;
     std::vector<NamedSeries> series_;
 };
-
-// The overlay columns that bars carry, those of all series together. It looks at every bar.
-SchemaPtr columns_of(std::span<const Snapshot> bars);
 
 }  // namespace torvex

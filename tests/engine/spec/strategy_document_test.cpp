@@ -69,8 +69,8 @@ TEST(StrategyDocument, RefusesBarsWithoutTheSeriesThatItReads) {
     bar.push(Symbol("BTC"), StreamId("1h"), Atom{Candle{1, 1, 1, 1, 1}, {}, {}});
     bar.push(Symbol("ETH"), {}, Atom{Candle{1, 1, 1, 1, 1}, {}, {}});
     const auto refusal = [&](const std::string& sizing) {
-        const Status status =
-            read("{root: BTC, meta: {pick: {symbol: X}}, sizing: " + sizing + "}")->check_bars({&bar, 1});
+        const Status status = expect_series(
+            read("{root: BTC, meta: {pick: {symbol: X}}, sizing: " + sizing + "}")->series(), {&bar, 1});
         const std::string text = status ? "" : status.error().text();
         return text.substr(0, text.find(':', text.find("carries")));
     };

@@ -1,0 +1,40 @@
+#include "evaluation/run_document.h"
+
+#include "base/text.h"
+
+namespace torvex {
+Status check_symbols(const StrategyDocument& document, const Market& market) {
+    std::set<std::string> missing = document.trades(), carried;
+    for (const Market::Series& series : market.series()) missing.erase(series.symbol.str());
+    if (missing.empty()) return {};
+    for (const Market::Series& series : market.series()) carried.insert(series.symbol.str());
+
+    const auto listed = [](const auto& symbols) { return "`" + joined(symbols, "`, `") + "`"; };
+    const bool is_one = missing.size() == 1;
+    return refuse(fill(
+        "the document trades {} {}, which {} not in the input at all — the stream carries {}.\n\n"
+        "Nothing would ever resolve for {}, so the run would report a full set of metrics over zero fills "
+        "rather than an error. Check for a typo or a case mismatch against the series you passed, and note the "
+        "match is exact.\n\n"
+        "A symbol that is merely absent from *some* bars — a shorter history, a delisting, a holiday — is fine "
+        "and does not reach this: the strategy reads `None` on those bars and does not advance.",
+        is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
+        carried.empty() ? "no symbols at all" : listed(carried), listed(missing)));
+}
+
+Result<RunReport> run_document(const StrategyDocument& document, const Market& market, Wallet& account,
+                               BarSource& bars, const DriveOptions& options) {
+    const Result<std::unique_ptr<Strategy>> strategy = document.build(market.columns(), account.equity());
+    if (!strategy) return std::unexpected(strategy.error());
+    return drive(**strategy, bars, account, options);
+}
+
+Result<RunReport> run_document(const StrategyDocument& document, const Market& market,
+                               const AccountSettings& settings, const std::atomic<bool>& stop) {
+    Result<PaperWallet> account = settings.open(market);
+    if (!account) return std::unexpected(std::move(account.error()));
+    SnapshotSource bars(market.bars());
+    return run_document(document, market, *account, bars, {.stop = &stop});
+}
+
+}  // namespace torvex
