@@ -44,20 +44,18 @@ public:
         take_rejections();
     }
 
+    // The last bar is not over yet. What the run is asked for at its end belongs to it, and so does what an account
+    // that fills at once has left to tell.
     void close_out() {
-        const Closeout& closeout = options_.closeout;
-        if (closeout.is_none() || report_.ruin_bar) return;
-        // The last bar is not over yet.
         const bool has_bars = !report_.equity_curve.empty();
         if (has_bars) report_.equity_curve.pop_back();
-        std::vector<Fill> fills = closeout.flattens ? account_.flatten() : std::vector<Fill>();
-        for (const auto& [symbol, units] : closeout.targets) {
-            std::ranges::copy(account_.settle_position(symbol, units), std::back_inserter(fills));
-        }
-        book(fills);
-        strategy_.close_out(closeout.flattens);
+        const Closeout& closeout = options_.closeout;
+        const bool is_asked = !closeout.is_none() && !report_.ruin_bar;
+        if (is_asked) follow(closeout);
+        book(account_.poll_fills());
+        if (is_asked) strategy_.close_out(closeout.flattens);
         take_rejections();
-        if (has_bars) report_.equity_curve.push_back(account_.equity());
+        if (has_bars) report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : account_.equity());
     }
 
     RunReport finish() {
@@ -101,6 +99,10 @@ private:
         strategy_.force_rebalance(&held_out);
         strategy_.trade(account_);
         strategy_.force_rebalance(nullptr);
+    }
+    void follow(const Closeout& closeout) {
+        if (closeout.flattens) book(account_.flatten());
+        for (const auto& [symbol, units] : closeout.targets) book(account_.settle_position(symbol, units));
     }
     void ruin() {
         book(account_.flatten());

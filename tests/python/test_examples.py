@@ -73,5 +73,5 @@ DOCUMENTED = {
 def test_help(name):
     names = dict(NAMES, wallet=PaperWallet(10_000.0))
     for block in re.findall(r"(?:^    .*\n?)+", DOCUMENTED[name], re.MULTILINE):
-        if "fetch(" not in block:
+        if not re.search(r"fetch\(|demo\(|mainnet\(", block):
             exec(textwrap.dedent(block).replace(">>> ", ""), names)

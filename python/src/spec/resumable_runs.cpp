@@ -3,6 +3,7 @@
 #include "python/src/report/report_classes.h"
 #include "python/src/spec/runs.h"
 #include "python/src/strategies/run.h"
+#include "python/src/wallet/wallet_methods.h"
 
 namespace torvex::python {
 
@@ -48,19 +49,25 @@ void check(const Closeout& closeout) {
     }
 }
 
-// Runs on a copy of the account, so that a run which fails or is interrupted leaves the wallet as it was.
+// A paper run trades on a copy of the account, so that one which fails or is interrupted leaves the wallet as it was.
+// What a real account has traded stays traded, and its state must reach the caller: Ctrl-C is taken, and ends nothing.
 ResumableRun::Part drive(const StrategyDocument& spec, PyObject* wallet, std::span<const Snapshot> snapshots,
                          const RunState* resumed, const DriveOptions& options) {
     const Market market(snapshots);
     auto run = value_or_spec_error(ResumableRun::create(spec, market, resumed));
-    expect_wallet(wallet);
-    const Exclusive<PaperWallet> lent(wallet);
-    PaperWallet account = *lent;
+    const LentWallet lent(wallet);
     SnapshotSource bars(snapshots);
-    auto part = value_or_spec_error(interruptibly(
-        bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); }));
-    *lent = std::move(account);
-    return part;
+    if (PaperWallet* paper = lent.paper()) {
+        PaperWallet account = *paper;
+        auto part = value_or_spec_error(interruptibly(
+            bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); }));
+        *paper = std::move(account);
+        return part;
+    }
+    if (options.trades) lent.expect_newest(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
+    auto part = unlocked([&] { return std::move(run).drive(*lent, bars, options); });
+    SweepInterrupt().look();
+    return value_or_spec_error(std::move(part));
 }
 
 Ref run_resumable(const StrategyDocument& spec, Arguments& arguments) {
@@ -86,7 +93,10 @@ RunState warm_up(const StrategyDocument& spec, Arguments& arguments) {
 constexpr std::string_view kWhatIsRestored =
     "\n\n`resume` puts the saved account into `wallet`: what was deposited or traded on it since is gone. Its settings\n"
     "and costs are not saved, so a new wallet needs them set anew. A call that fails or is interrupted leaves `wallet`\n"
-    "as it was.";
+    "as it was.\n\n"
+    "A real account goes on from its venue: the state says which orders it tracks, and what was ordered since is found\n"
+    "there. So write the state to a file after each call, and before the first one that trades. Such a call takes some\n"
+    "seconds, and Ctrl-C does not end it.";
 
 }  // namespace
 

@@ -11,6 +11,11 @@
 namespace torvex::python {
 namespace {
 
+RunAccount account_for(PyObject* wallet, const Market& market) {
+    const std::span<const Snapshot> bars = market.bars();
+    return RunAccount(wallet, bars.size(), bars.empty() ? nullptr : &bars.back());
+}
+
 // Runs a document on a Python wallet.
 RunReport report_of(const StrategyDocument& spec, const Market& market, const RunAccount& account) {
     value_or_spec_error(check_symbols(spec, market));
@@ -26,7 +31,7 @@ Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
     const Market market(snapshots);
-    return new_object(report_of(spec, market, RunAccount(wallet)));
+    return new_object(report_of(spec, market, account_for(wallet, market)));
 }
 
 // --- evaluate ---------------------------------------------------------------------------------------------
@@ -56,7 +61,7 @@ Json evaluate(const StrategyDocument& spec, Arguments& arguments) {
     const Wanted wanted = take_wanted(arguments);
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
     const Market market(snapshots);
-    const RunAccount account(wallet);
+    const RunAccount account = account_for(wallet, market);
     const RunReport report = report_of(spec, market, account);
 
     SweepInterrupt interrupt;
@@ -64,8 +69,10 @@ Json evaluate(const StrategyDocument& spec, Arguments& arguments) {
         const std::atomic<bool>& stop = interrupt.stop();
         Json::Object document = *save(metrics_of(report, wanted.metrics)).object();
         if (wanted.montecarlo) {
-            document.emplace("montecarlo", save(significance_of(report, spec, market, (*account).settings(),
-                                                                wanted.metrics, *wanted.montecarlo, stop)));
+            const PaperWallet* paper = account.wallet().paper();
+            const PaperSettings settings = paper ? paper->settings() : PaperSettings();
+            document.emplace("montecarlo", save(significance_of(report, spec, market, settings, wanted.metrics,
+                                                                *wanted.montecarlo, stop)));
         }
         if (wanted.window) {
             const auto windows = [&](auto cut) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <variant>
 
 #include "backtest/drive.h"
 #include "python/src/feed/input.h"
@@ -23,20 +24,41 @@ Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
 
-// Refuses what is no wallet.
-void expect_wallet(PyObject* wallet);
+// Any Python wallet, for one call alone. A real account is read first: what is wrong with its keys or its line is told
+// before anything else happens.
+class LentWallet {
+public:
+    explicit LentWallet(PyObject* wallet);
+    Wallet& operator*() const { return *account_; }
 
-// A Python wallet for the time of a run.
+    PaperWallet* paper() const;  // null for a real account
+
+    // Refuses to trade over bars that are not the newest: a real account would follow every old signal today.
+    void expect_newest(std::size_t bars, const Snapshot* last = nullptr) const;
+
+private:
+    template <class W>
+    bool take(PyObject* wallet);
+
+    std::variant<std::monostate, Exclusive<PaperWallet>, Exclusive<OkxWallet>, Exclusive<CoinbaseWallet>,
+                 Exclusive<KrakenWallet>>
+        use_;
+    Wallet* account_ = nullptr;
+};
+
+// A Python wallet for the time of a run over so many bars.
 class RunAccount {
 public:
-    explicit RunAccount(PyObject* wallet) : wallet_((expect_wallet(wallet), wallet)) {
+    RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last = nullptr) : wallet_(wallet) {
+        wallet_.expect_newest(bars, last);
         (*wallet_).begin_run({});
     }
     ~RunAccount() { (*wallet_).end_run(); }
-    PaperWallet& operator*() const { return *wallet_; }
+    Wallet& operator*() const { return *wallet_; }
+    const LentWallet& wallet() const { return wallet_; }
 
 private:
-    Exclusive<PaperWallet> wallet_;
+    LentWallet wallet_;
 };
 
 // Gives what work(bars) returns. The interpreter lock is released meanwhile, and a signal ends the bars early.
