@@ -12,6 +12,13 @@ namespace torvex {
 
 using Params = Json::Object;  // values by the names of placeholders
 
+// A number as a parameter. No value can hold one that is not finite: a mark stands for it, and the placeholder
+// that reads it is refused.
+Json number_param(double number);
+
+// How a caller in Python gives a value: stated texts speak of a command line.
+std::string params_in_python(std::string_view key);
+
 // Gives every !param its value. What a value holds itself is not looked into.
 Result<Json> bind_params(const Json& document, const Params& params);
 

@@ -30,11 +30,23 @@ struct BuildContext {
 
     // For a check, which goes on where what stands in for a placeholder may be at fault, and is told so.
     bool* refused_a_stand_in = nullptr;
+
+    // Over bars that an expression builds from others. Each is a candle alone: it has no symbol, time or column.
+    bool reads_built_bars = false;
+
+    // How many expressions are built around this, as long as that goes on.
+    std::weak_ptr<std::size_t> count = {};
 };
+
+// An anchor or a root that is read anew by each leaf can make a few lines into millions of expressions.
+inline constexpr std::size_t kMostExpressions = 100'000;
+
+// The count that a context is part of, or a new one for as long as the caller holds it.
+std::shared_ptr<std::size_t> joined_count(BuildContext& context);
 
 class Builder {
 public:
-    explicit Builder(BuildContext context) : context_(std::move(context)) {}
+    explicit Builder(BuildContext context) : context_(std::move(context)), count_(joined_count(context_)) {}
 
     // Whatever a document can cause is refused, with the tags that lead to its place: "!ema > !gt > expected a
     // Real expression, got Bool".
@@ -46,11 +58,16 @@ public:
 
     // A template with its slots filled.
     Result<NodePtr> filled(const Json& tree) const;
+    // One over bars that are built from others.
+    Result<AnyChain> over_built_bars(const Node& node) const;
 
     // The series that a node reads: the one that it names, or else the document's own.
     Result<Chain<Snapshot, Atom>> series(const NodePtr& source);
     Result<Chain<Snapshot, Atom>> picked(const std::string* symbol, const std::string* freq,
                                          const std::string* stream);
+
+    // What tells the time: the series that a node names, or else whichever has one, because all of a bar share it.
+    Result<Chain<Snapshot, Atom>> clock(const NodePtr& source);
 
     // The book that a node reads: the one that it names, or else the strategy's.
     Result<Joint<Book>> book(const NodePtr& source) const;
@@ -65,6 +82,7 @@ public:
 
 private:
     BuildContext context_;
+    std::shared_ptr<std::size_t> count_;
 };
 
 }  // namespace torvex

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "spec/document/rewrite.h"
 #include "spec/document/root.h"
+#include "spec/language/advice.h"
 #include "spec/language/reader.h"
 
 namespace torvex {
@@ -41,7 +42,7 @@ Result<FieldValue> list(const Json& written, auto read) {
     if (!written.list()) return refuse_type(written, "a sequence");
     for (const Json& item : *written.list()) {
         Result<Part> part = read(item);
-        if (!part) return std::unexpected(std::move(part.error()));
+        if (!part) return within_field(fill("[{}]", parts.size()), std::move(part));
         parts.push_back(std::move(*part));
     }
     return parts;
@@ -71,8 +72,10 @@ Result<FieldValue> read_number(const Reader&, const WrittenField&, const Json& w
     return Json(value);
 }
 Result<FieldValue> read_text(const Reader&, const WrittenField&, const Json& written) {
-    if (!written.text()) return refuse_type(written, "a string");
-    return written;
+    if (written.text()) return written;
+    std::unexpected<Refusal> refused = refuse_type(written, "a string");
+    const bool is_scalar = !written.is_null() && !written.object() && !written.list();
+    return is_scalar ? std::unexpected(std::move(refused.error()).noting(kNeedsQuotes)) : refused;
 }
 Result<FieldValue> read_boolean(const Reader&, const WrittenField&, const Json& written) {
     if (!written.boolean()) return refuse_type(written, "a boolean");

@@ -4,9 +4,11 @@
 
 #include "base/records.h"
 #include "base/text.h"
+#include "spec/document/brief.h"
 #include "spec/document/placeholders.h"
 #include "spec/document/rewrite.h"
 #include "spec/document/root.h"
+#include "spec/language/advice.h"
 #include "spec/language/field_types.h"
 #include "spec/language/kinds/kinds.h"
 #include "spec/language/tags/families.h"
@@ -39,7 +41,7 @@ Result<NodePtr> equal_weight(const Json& body) {
     const auto* legs = body.unsigned_integer();
     if (!legs) {
         return refuse(fill("!equal_weight: expected a positive integer leg count, got {}",
-                           body.is_null() ? "{}" : body.write()));
+                           body.is_null() ? "{}" : brief(body)));
     }
     if (*legs == 0) return refuse("!equal_weight: leg count must be strictly positive");
     return constant(1.0 / static_cast<double>(*legs));
@@ -61,15 +63,18 @@ std::unexpected<Refusal> refuse_unknown(std::string_view what, std::string_view 
                                         auto name_of) {
     std::vector<std::string_view> names;
     std::ranges::transform(known, std::back_inserter(names), name_of);
-    return refuse(unknown_name(what, name, names));
+    Refusal refusal(unknown_name(what, name, names));
+    const std::string nearest = nearest_names(name, names);
+    if (!nearest.empty()) refusal = std::move(refusal).noting(nearest);
+    return std::unexpected(std::move(refusal));
 }
 
 // --- values that are written out --------------------------------------------------------------------------
 
 // A value with its kind, for messages.
 std::string diagnosed(const Json& value) {
-    if (value.object()) return "map " + value.write();
-    if (value.list()) return "sequence " + value.write();
+    if (value.object()) return "map " + brief(value);
+    if (value.list()) return "sequence " + brief(value);
     return value.text() ? "string " + quoted(*value.text()) : value.write();
 }
 
@@ -188,7 +193,7 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
     const bool is_keyed = keyed && keyed->first == "source";
     Result<NodePtr> inner = expression(is_keyed ? keyed->second : body.is_null() ? Json::Object() : body);
     if (inner) return node(tag, {std::move(*inner)});
-    if (is_keyed) return inner;
+    if (is_keyed) return within_field(tag.name, Result<NodePtr>(within_field("source", std::move(inner))));
     if (tag.form.shape == Form::map) inner = with_body(tag, body);  // names the field that it wants
     return within_tag(tag.name, std::move(inner));
 }
@@ -198,8 +203,11 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
     const bool has_fields = tag.form.shape == Form::map || tag.form.shape == Form::unit;
     if (has_fields && open(body, Demand::table)) return node(tag, {}, true);
     switch (tag.form.shape) {
-        case Form::map:
-            return with_fields<Node>(tag, tag.form.fields(), body, variant("NodeSpecRaw", tag.name));
+        case Form::map: {
+            const std::string expected = variant("NodeSpecRaw", tag.name);
+            if (body.object()) return with_fields<Node>(tag, tag.form.fields(), body, expected);
+            return std::unexpected(refuse_type(body, expected).error().noting(spelled_out(tag)));
+        }
         case Form::unit:
             if (!body.object() || !body.object()->empty()) return refuse_type(body, "unit");
             return node(tag, {});
@@ -241,7 +249,10 @@ Result<RecordPtr> Reader::strategy(const Json& value, DocumentKind kind) const {
         const auto name_of = [](const StrategyRow& row) { return row.fields.name; };
         const std::string expected = variant("StrategyPreset", name);
         if (body.is_null()) return refuse_type(body, expected);
-        return record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
+        Result<RecordPtr> read =
+            record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
+        if (!read) return within_field(name, std::move(read));
+        return read;
     }
     const StrategyRow& row = row_of(kind);
     Result<RecordPtr> read = record(row.fields, value);
@@ -269,7 +280,7 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
         const auto field = std::ranges::find(fields, key, &WrittenField::name);
         if (field == fields.end()) return refuse_unknown("field", key, fields, &WrittenField::name);
         Result<FieldValue> read = value(*field, written);
-        if (!read) return std::unexpected(std::move(read.error()));
+        if (!read) return within_field(key, std::move(read));
         values[field - fields.begin()] = std::move(*read);
         has_stand_in |= holes_ && hole_in(written);
     }
@@ -337,10 +348,12 @@ Result<Json> Reader::root(const Json& value) const {
     }
     const std::optional<PayloadType> type = (*series)->type();
     if (!type || *type == PayloadType::Atom) return written;
-    return refuse(fill(
+    Refusal refusal(fill(
         "`root:` must name a series, but this expression yields {} — a root is the bar every `source:`-omitted "
         "leaf reads",
         type_name(*type)));
+    const bool is_scalar = !written.object() && !written.list();
+    return std::unexpected(is_scalar ? std::move(refusal).noting(kNeedsQuotes) : std::move(refusal));
 }
 
 }  // namespace torvex

@@ -24,8 +24,8 @@ Result<bool> builds(const Record& fields) {
     bool refused_a_stand_in = false;
     const BuiltStrategy strategy = build_strategy(
         fields, {.book = Joint<Book>(Book(100'000.0)), .refused_a_stand_in = &refused_a_stand_in});
-    if (!strategy) return refuse(strategy.error().text_above_tags());
-    return !refused_a_stand_in;
+    if (strategy) return !refused_a_stand_in;
+    return std::unexpected(strategy.error().with_tags_below());
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"
 #include "spec/language/reader.h"
 
@@ -15,7 +14,7 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
     if (!document) return within("loading strategy: ", std::move(document));
     Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));
-    return StrategyDocument(kind, std::move(*fields), picked_symbols(*document));
+    return StrategyDocument(kind, std::move(*fields), *document);
 }
 
 std::set<std::string> StrategyDocument::trades() const { return traded_symbols(*fields_); }

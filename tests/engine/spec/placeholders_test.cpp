@@ -45,6 +45,17 @@ TEST(Placeholders, OfTemplatesTakeWords) {
     for (const auto& row : rows) EXPECT_EQ(filled(row.text), row.value) << row.text;
 }
 
+// As null it would say that there is no value, and the size of a position would be the whole account.
+TEST(Placeholders, RefuseNumbersThatAreNotFinite) {
+    const Params params{{"X", number_param(std::nan(""))},
+                        {"L", Json::List{1, number_param(-INFINITY)}},
+                        {"Y", number_param(2)}};
+    EXPECT_EQ(bound("!param X", params), "parameter `X` is NaN, which no document can hold");
+    EXPECT_EQ(bound("!param {key: L, default: 1}", params),
+              "parameter `L` is -inf, which no document can hold");
+    EXPECT_EQ(bound("!param Y", params), "2.0");
+}
+
 TEST(Placeholders, FitTheirDeclaredType) {
     const auto as = [](const char* type, const Json& value) {
         return bound(fill("!param {key: X, type: {}}", type), {{"X", value}});

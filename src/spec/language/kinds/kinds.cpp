@@ -37,6 +37,7 @@ Result<Joint<Book>> book_over(double equity) {
 }
 
 BuiltStrategy build_strategy(const Record& document, BuildContext context) {
+    const std::shared_ptr<std::size_t> count = joined_count(context);
     try {
         return row_of(document).build(document, std::move(context));
     } catch (const std::bad_alloc&) {

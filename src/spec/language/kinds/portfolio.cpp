@@ -138,7 +138,10 @@ Result<Children> build_children(const Records& children, const std::vector<Joint
     for (std::size_t row = 0; row < children.size(); ++row) {
         BuiltStrategy strategy = build_strategy(
             *children[row]->record("strategy"),
-            {.schema = context.schema, .book = books[row], .refused_a_stand_in = context.refused_a_stand_in});
+            {.schema = context.schema,
+             .book = books[row],
+             .refused_a_stand_in = context.refused_a_stand_in,
+             .count = context.count});
         if (!strategy) return std::unexpected(std::move(strategy.error()));
         built.emplace_back(name_of(children, row), std::move(*strategy));
     }
