@@ -1,4 +1,5 @@
 // load_spec(): the text of a document becomes a strategy that runs.
+#include "evaluation/run_document.h"
 #include "python/src/spec/documents.h"
 #include "python/src/strategies/run.h"
 #include "python/src/toolkit/json.h"
@@ -32,10 +33,11 @@ std::string write(const StrategyDocument& spec) { return fill("StrategySpec(kind
 Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
+    const Market market(snapshots);
     SnapshotSource bars(snapshots);
     return run(wallet, bars, [&](double equity) {
-        value_or_spec_error(spec.check_bars(snapshots));
-        auto strategy = spec.build(columns_of(snapshots), equity);
+        value_or_spec_error(check_symbols(spec, market));
+        auto strategy = spec.build(market.columns(), equity);
         if (!strategy) raise(error_class(ErrorClass::SpecError), strategy.error().text_above_tags());
         return std::move(*strategy);
     });

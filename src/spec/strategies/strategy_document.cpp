@@ -19,38 +19,8 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
 
 std::set<std::string> StrategyDocument::trades() const { return picked_symbols(roots_of(*fields_)); }
 
-Status StrategyDocument::check_bars(std::span<const Snapshot> bars) const {
-    std::set<std::string> missing = trades(), carried;
-    for (auto bar = bars.begin(); bar != bars.end() && !missing.empty(); ++bar) {
-        for (const Snapshot::Entry& entry : bar->entries()) {
-            if (entry.symbol && carried.insert(entry.symbol->str()).second) missing.erase(entry.symbol->str());
-        }
-    }
-    if (missing.empty()) return {};
-    const auto listed = [](const auto& symbols) { return "`" + joined(symbols, "`, `") + "`"; };
-    const bool is_one = missing.size() == 1;
-    return refuse(fill(
-        "the document trades {} {}, which {} not in the input at all — the stream carries {}.\n\n"
-        "Nothing would ever resolve for {}, so the run would report a full set of metrics over zero fills "
-        "rather than an error. Check for a typo or a case mismatch against the series you passed, and note the "
-        "match is exact.\n\n"
-        "A symbol that is merely absent from *some* bars — a shorter history, a delisting, a holiday — is fine "
-        "and does not reach this: the strategy reads `None` on those bars and does not advance.",
-        is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
-        carried.empty() ? "no symbols at all" : listed(carried), listed(missing)));
-}
-
 Result<std::unique_ptr<Strategy>> StrategyDocument::build(const SchemaPtr& columns, double equity) const {
     return build_strategy(*fields_, {.schema = columns}, equity);
-}
-
-SchemaPtr columns_of(std::span<const Snapshot> bars) {
-    for (const Snapshot& bar : bars) {
-        for (const Snapshot::Entry& entry : bar.entries()) {
-            if (entry.atom.overlays) return entry.atom.overlays->schema();
-        }
-    }
-    return Schema::empty();
 }
 
 }  // namespace torvex

@@ -21,10 +21,6 @@ public:
     std::set<std::string> trades() const;
     const std::set<std::string>& reads() const { return reads_; }
 
-    // Refuses bars that never carry a symbol which the document trades: the run would tell of no trade and no
-    // error.
-    Status check_bars(std::span<const Snapshot> bars) const;
-
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns.
     Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity) const;
 
@@ -36,8 +32,5 @@ private:
     RecordPtr fields_;
     std::set<std::string> reads_;
 };
-
-// The overlay columns that bars carry: those of the first with any.
-SchemaPtr columns_of(std::span<const Snapshot> bars);
 
 }  // namespace torvex

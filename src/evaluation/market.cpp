@@ -1,0 +1,35 @@
+#include "evaluation/market.h"
+
+#include <algorithm>
+
+namespace torvex {
+
+Market::Market(std::span<const Snapshot> bars) : bars_(bars) {
+    // Most bars carry the same series in the same places as the bar before.
+    std::span<const Snapshot::Entry> before;
+    bool has_columns = false;
+    for (const Snapshot& bar : bars) {
+        const std::span<const Snapshot::Entry> entries = bar.entries();
+        for (std::size_t i = 0; i < entries.size(); ++i) {
+            const auto& [symbol, stream, atom] = entries[i];
+            const bool is_known = i < before.size() && before[i].symbol == symbol && before[i].stream == stream;
+            if (symbol && !is_known) note(entries[i]);
+            if (atom.overlays && !has_columns) {
+                columns_ = atom.overlays->schema();
+                has_columns = true;
+            }
+        }
+        before = entries;
+    }
+}
+
+void Market::note(const Snapshot::Entry& entry) {
+    const auto place = std::ranges::lower_bound(series_, *entry.symbol, {}, &Series::symbol);
+    if (place == series_.end() || place->symbol != *entry.symbol) {
+        series_.insert(place, {*entry.symbol, entry.stream});
+    } else if (place->stream != entry.stream) {
+        place->stream.reset();
+    }
+}
+
+}  // namespace torvex
