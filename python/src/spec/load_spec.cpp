@@ -8,15 +8,6 @@
 namespace torvex::python {
 namespace {
 
-DocumentKind kind_named(std::string_view name) {
-    using enum DocumentKind;
-    for (const DocumentKind kind : {single, pairs, basket, multi, portfolio}) {
-        if (name == kind_name(kind)) return kind;
-    }
-    raise(PyExc_ValueError,
-          fill("unknown strategy kind `{}` (expected auto/single/pairs/basket/multi/portfolio)", name));
-}
-
 StrategyDocument load_spec(Arguments& arguments) {
     const DocumentText text = take_document(arguments);
     return value_or_spec_error(StrategyDocument::read(text.loaded, text.kind, text.params), text.advice);
@@ -60,7 +51,12 @@ DocumentText take_document(Arguments& arguments) {
     Result<Json> loaded = load_document(text, "(inline)", access);
     if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
     DocumentText document{value_or_spec_error(std::move(loaded)), {}, std::move(values), {}};
-    document.kind = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
+    const std::optional<DocumentKind> named = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
+    if (!named) {
+        raise(PyExc_ValueError,
+              fill("unknown strategy kind `{}` (expected auto/single/pairs/basket/multi/portfolio)", kind));
+    }
+    document.kind = *named;
     if (kind == "auto" && document.kind == DocumentKind::multi) {
         document.advice = " — write `root:` or pass `kind=\"single\"`";
     }

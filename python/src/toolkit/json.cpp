@@ -52,10 +52,14 @@ Json json_of(PyObject* object, int levels) {
 
 Json py_to_json(PyObject* object) { return json_of(object, kDeepest); }
 
+Json::Object members_of(PyObject* dict, const char* wrong_key) {
+    return object_of_dict(dict, kDeepest, wrong_key);
+}
+
 Json::Object params_of(PyObject* object) {
     if (object == Py_None) return {};
     if (!PyDict_Check(object)) raise(PyExc_TypeError, "`params` must be a dict[str, Any] (or None)");
-    return object_of_dict(object, kDeepest, "`params` keys must be strings");
+    return members_of(object, "`params` keys must be strings");
 }
 
 Ref To<Json>::convert(const Json& value) {
