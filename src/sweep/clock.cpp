@@ -56,8 +56,9 @@ Result<Clock> Clock::of_panel(std::span<const PanelMember> members, std::uint64_
     for (const PanelMember& member : members) {
         auto own = bar_times(member);
         if (!own) return std::unexpected(std::move(own.error()));
-        if (own->size() > readiness)
+        if (own->size() > readiness) {
             first_ready = std::min(first_ready.value_or((*own)[readiness]), (*own)[readiness]);
+        }
         times.push_back(std::move(*own));
     }
     if (!first_ready) {

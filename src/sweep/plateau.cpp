@@ -26,8 +26,9 @@ public:
 
     std::size_t largest_region() {
         std::size_t largest = 0;
-        for (std::size_t point = 0; point < high_.size(); ++point)
+        for (std::size_t point = 0; point < high_.size(); ++point) {
             largest = std::max(largest, region_at(point));
+        }
         return largest;
     }
 
@@ -79,8 +80,9 @@ std::size_t plateau_size(const Grid& grid, std::span<const SmoothedKey> keys, Be
     std::size_t largest = 0, start = 0;
     for (const Subgrid& subgrid : grid.subgrids()) {
         std::vector<bool> high;
-        for (std::size_t point = 0; point < subgrid.size(); ++point)
+        for (std::size_t point = 0; point < subgrid.size(); ++point) {
             high.push_back(is_high(values[start + point]));
+        }
         start += subgrid.size();
         largest = std::max(largest, Plain(subgrid, std::move(high), scales).largest_region());
     }

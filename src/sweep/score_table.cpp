@@ -16,8 +16,9 @@ ScoreTable::ScoreTable(std::size_t rows, std::size_t members) : rows_(rows), mem
 }
 
 void ScoreTable::push(std::size_t row, std::size_t member, double value) {
-    if (row < rows_ && member < members_ && std::isfinite(value))
+    if (row < rows_ && member < members_ && std::isfinite(value)) {
         cells_[row * members_ + member].push_back(value);
+    }
 }
 
 const std::vector<double>& ScoreTable::cell(std::size_t row, std::size_t member) const {

@@ -157,8 +157,9 @@ Result<Kernel> Kernel::parse(std::string_view text) {
     const std::string_view width = has_width ? trimmed(text.substr(colon + 1)) : "1";
     if (name == "box" || name == "triangle") {
         const Result<std::uint64_t> radius = parse_integer<std::uint64_t>(width);
-        if (!radius)
+        if (!radius) {
             return refuse(fill("`{}` takes a whole-number radius in grid steps, got `{}`", name, width));
+        }
         return Kernel{name == "box" ? box : triangle, static_cast<double>(*radius)};
     }
     if (name != "gaussian") {

@@ -73,8 +73,9 @@ public:
     std::size_t voices() const { return voices_; }
     std::size_t bytes_a_point() const {
         std::size_t windows = 0;
-        for (const PanelMember& member : trials_.members)
+        for (const PanelMember& member : trials_.members) {
             windows += windows_in(member.market.bars().size(), window_);
+        }
         return voices_ * sizeof(Judgement) + (by_window_ ? 0 : windows * sizeof(WindowMetrics));
     }
 
@@ -115,8 +116,9 @@ Scores scores_of(const Sweep& sweep, Metric metric) {
     std::vector<Scores::Voice> voices;
     for (const Judgement& judgement : sweep.judgements[0]) {
         Scores::Voice& voice = voices.emplace_back(static_cast<std::uint64_t>(*judgement.metrics["run.bars"]));
-        for (const WindowMetrics& part : judgement.windows)
+        for (const WindowMetrics& part : judgement.windows) {
             voice.parts.push_back(part.end_bar + 1 - part.start_bar);
+        }
     }
     Scores scores(sweep.grid.size(), std::move(voices));
     for (std::size_t point = 0; point < sweep.grid.size(); ++point) {
@@ -196,8 +198,9 @@ SearchResult<Sweep> sweep(const Trials& trials, SweepSettings settings, const st
     const auto judge = [&](const Trials::Pair& pair) {
         return judges.judge(pair, sweep.judgements[pair.point], stop);
     };
-    if (SearchStatus judged = trials.each(judge, stop); !judged)
+    if (SearchStatus judged = trials.each(judge, stop); !judged) {
         return std::unexpected(std::move(judged.error()));
+    }
 
     sweep.rows.resize(trials.grid.size());
     std::iota(sweep.rows.begin(), sweep.rows.end(), 0);

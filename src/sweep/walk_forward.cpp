@@ -5,85 +5,10 @@
 
 #include "base/text.h"
 #include "metrics/returns.h"
+#include "sweep/fold_scores.h"
 
 namespace torvex {
 namespace {
-
-// A run's windows in a fold, by which its scores are told from chance: up to four, of thirty bars at least.
-std::vector<BarRange> parts_of(const BarRange& range) {
-    const std::uint64_t count = std::min<std::uint64_t>(range.size() / 30, 4);
-    if (count < 2) return {};
-    std::vector<BarRange> parts;
-    const std::uint64_t bars = range.size() / count;
-    for (std::uint64_t i = 0; i < count; ++i)
-        parts.push_back({range.start + i * bars, range.start + (i + 1) * bars});
-    parts.back().end = range.end;
-    return parts;
-}
-
-// What each fold ranks the grid by. The folds are known before the runs, so of a run no more has to stay than
-// these few values.
-class FoldScores {
-public:
-    FoldScores(const Trials& trials, const Clock& clock, std::span<const Fold> folds, const RankBy& by)
-        : trials_(trials), by_(by) {
-        for (const Fold& fold : folds) {
-            std::vector<BarRange>& ranges = ranges_.emplace_back();
-            std::vector<Scores::Voice> voices;
-            for (std::size_t member = 0; member < trials.members.size(); ++member) {
-                ranges.push_back(clock.bars_of(member, fold.in_sample));
-                voices.push_back({ranges.back().size(), {}});
-                if (!by.shrink) continue;
-                for (const BarRange& part : parts_of(ranges.back())) voices.back().parts.push_back(part.size());
-            }
-            scores_.emplace_back(trials.grid.size(), std::move(voices));
-        }
-    }
-
-    SearchStatus fill(const std::atomic<bool>& stop) {
-        return trials_.each(
-            [&](const Trials::Pair& pair) -> Status {
-                const Result<RunReport> report = trials_.run(pair, stop);
-                if (!report) return std::unexpected(report.error());
-                note(*report, pair);
-                return {};
-            },
-            stop);
-    }
-
-    const Scores& operator[](std::size_t fold) const { return scores_[fold]; }
-    bool any() const { return std::ranges::any_of(scores_, &Scores::any); }
-
-private:
-    void note(const RunReport& report, const Trials::Pair& pair) {
-        const auto [point, member] = pair;
-        static thread_local RunFacts facts;
-        const auto value = [&](const RunSlice& slice) {
-            facts.turn_to(slice, trials_.metrics);
-            const MaybeReal value = by_.metric.row().value(facts);
-            return value ? if_finite(*value) : value;
-        };
-        Slicer slicer(report);
-        for (std::size_t fold = 0; fold < ranges_.size(); ++fold) {
-            const BarRange& range = ranges_[fold][member];
-            if (range.size() == 0) continue;
-            slicer.go_to(range.start);
-            const std::span<MaybeReal> values = scores_[fold].of(point, member);
-            values[0] = value(Slicer(slicer).cut(range.start, range.end));
-            if (report.ruin_bar && *report.ruin_bar < range.end) scores_[fold].ruin(point, member);
-            if (!by_.shrink) continue;
-            Slicer within = slicer;
-            const std::vector<BarRange> parts = parts_of(range);
-            for (std::size_t i = 0; i < parts.size(); ++i)
-                values[1 + i] = value(within.cut(parts[i].start, parts[i].end));
-        }
-    }
-
-    const Trials& trials_;
-    const RankBy& by_;
-    std::vector<std::vector<BarRange>> ranges_;  // of each fold, the bars of each member
-    std::vector<Scores> scores_;
-};
 
 Status choose(const Grid& grid, const Scores& scores, const RankBy& by, FoldResult& fold) {
     const std::optional<Decomposition> fit = by.shrink ? scores.table().decompose() : std::nullopt;
@@ -94,23 +19,6 @@ Status choose(const Grid& grid, const Scores& scores, const RankBy& by, FoldResu
     if (by.smoothing) fold.smoothed = ranking->smoothed[fold.winner];
     fold.choices = std::move(ranking->choices);
     return {};
-}
-
-// A decomposition of the whole run, in which each fold is one more look at every pair.
-std::optional<PanelShrinkage> shrinkage_over(const FoldScores& scores, std::size_t folds,
-                                             const Trials& trials) {
-    ScoreTable table(trials.grid.size(), trials.members.size());
-    for (std::size_t fold = 0; fold < folds; ++fold) {
-        for (std::size_t member = 0; member < table.members(); ++member) {
-            if (!scores[fold].has_say(member)) continue;
-            for (std::size_t point = 0; point < table.rows(); ++point) {
-                const MaybeReal value = scores[fold].of(point, member).front();
-                if (value) table.push(point, member, *value);
-            }
-        }
-    }
-    const std::optional<Decomposition> fit = table.decompose();
-    return fit ? std::optional(fit->summary) : std::nullopt;
 }
 
 // Runs once more what was chosen, for the documents and the equity of its folds.
@@ -188,8 +96,9 @@ SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic
         }
         return {};
     };
-    if (SearchStatus status = trials.each(count, stop); !status)
+    if (SearchStatus status = trials.each(count, stop); !status) {
         return std::unexpected(std::move(status.error()));
+    }
     return most;
 }
 
@@ -231,11 +140,14 @@ SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& wal
                  "by",
                  by.metric.row().key));
     }
-    for (std::size_t fold = 0; fold < walk.folds.size(); ++fold) {
-        const Status status = choose(trials.grid, scores[fold], by, walk.folds[fold]);
-        if (!status) return std::unexpected(status.error());
-    }
-    walk.shrinkage = shrinkage_over(scores, walk.folds.size(), trials);
+    std::vector<Status> chosen(walk.folds.size());
+    const auto choose_in = [&](std::size_t fold) {
+        chosen[fold] = choose(trials.grid, scores[fold], by, walk.folds[fold]);
+    };
+    parallel_for(chosen.size(), stop, choose_in, trials.most_threads);
+    const auto refused = std::ranges::find_if_not(chosen, &Status::has_value);
+    if (refused != chosen.end()) return std::unexpected(std::move(refused->error()));
+    walk.shrinkage = scores.shrinkage();
     return {};
 }
 

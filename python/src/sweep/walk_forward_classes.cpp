@@ -190,8 +190,9 @@ WalkForwardResult::WalkForwardResult(WalkForward result, std::vector<Metric> col
 }
 PanelWalkForwardResult::PanelWalkForwardResult(WalkForward result, std::vector<Metric> columns)
     : walk(std::make_shared<const WalkForward>(std::move(result))), columns(std::move(columns)) {
-    for (std::size_t fold = 0; fold < walk->folds.size(); ++fold)
+    for (std::size_t fold = 0; fold < walk->folds.size(); ++fold) {
         folds.push_back(new_object(PanelFold{{walk, fold}}));
+    }
     for (std::size_t member = 0; member < walk->members.size(); ++member) {
         composites.push_back(new_object(MemberComposite{walk, member}));
     }
