@@ -1,4 +1,4 @@
-"""A first study with torvex: two years of daily bars, seen through indicators and signals.
+"""A first look at torvex: a trading rule, what it earned after costs, and whether that was more than luck.
 
 The bars are made up (make_bars.py draws them), so the figures show how torvex works and tell nothing of any market.
 """
@@ -9,44 +9,60 @@ import pandas
 import torvex as t
 
 bars = pandas.read_csv(pathlib.Path(__file__).with_name("bars.csv"), index_col="date")
-print(f"{len(bars)} made-up daily bars, {bars.index[0]} to {bars.index[-1]}")
+days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
 
-# An indicator describes a calculation. It holds no data yet, and combines with others and with numbers.
-fast, slow = t.ema(t.close(), 10), t.ema(t.close(), 40)
-strength = t.rsi(t.close(), 14)
-band = t.bollinger(t.close(), 20).shared()  # three lines that share one calculation
+RULE = """
+root: GOLD
+long:
+  enter: !crosses_above {lhs: close, rhs: !sma {period: 40}}
+  exit: !crosses_below {lhs: close, rhs: !sma {period: 40}}
+  stop_loss: !mul {lhs: peak, rhs: 0.92}
+"""
+print(f"Hold gold while it stands above its average of 40 days, and sell where it falls 8 % from its peak:\n{RULE}")
 
-# feed() runs one over the whole frame, and answers with a column that has the frame's index.
-study = pandas.DataFrame(
-    {
-        "close": bars["close"],
-        "trend %": (100 * (fast / slow - 1)).feed(bars),
-        "RSI": strength.feed(bars),
-        "day's range %": (100 * t.atr(14) / t.close()).feed(bars),
-        "place in band": ((t.close() - band.lower()) / (band.upper() - band.lower())).feed(bars),
-    }
+
+def account():
+    """10,000 to trade with. Each trade costs 0.1 %."""
+    wallet = t.PaperWallet(10_000.0)
+    wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
+    return wallet
+
+
+rule, waiting = t.load_spec(RULE), t.load_spec("!buy_and_hold {root: GOLD}")
+curves = pandas.DataFrame(
+    {name: spec.run(account(), days).equity_array for name, spec in {"the rule": rule, "buy and wait": waiting}.items()},
+    index=pandas.to_datetime(bars.index),
 )
-print("\nThe last week\n")
-print(study.tail(5).to_string(float_format="%.2f", index_names=False))
 
-# A comparison gives a signal, and feeding one gives booleans, which pick rows out of a frame.
-turns = bars.index[(fast.crosses_above(slow) | fast.crosses_below(slow)).feed(bars)]
-print("\nWhere the trend turned, and what the price did until it turned again\n")
-for start, end in zip(turns, [*turns[1:], bars.index[-1]]):
-    days = bars.index.get_loc(end) - bars.index.get_loc(start)
-    trend = "up" if study["trend %"][start] > 0 else "down"
-    print(f"{start}  {trend:4}  {days:4} days  {bars['close'][end] / bars['close'][start] - 1:+7.1%}")
+# The same run again, judged: on a thousand markets whose days came in another order, too.
+luck = t.MonteCarloConfig(metrics=["sharpe", "drawdown.max_pct"])
+judged = {
+    "the rule": rule.evaluate(account(), days, montecarlo=luck),
+    "buy and wait": waiting.evaluate(account(), days),
+}
+print("              10,000 became   deepest fall   Sharpe ratio   trades")
+for name, found in judged.items():
+    fall, sharpe = found["drawdown"]["max_pct"], found["risk_adjusted"]["sharpe"]
+    print(f"{name:12} {curves[name].iloc[-1]:14,.0f} {fall:12.1f} % {sharpe:14.2f} {found['trades']['total']:8}")
 
-# Signals combine with & | ^ ~.
-busy = t.volume() > 1.5 * t.sma(t.volume(), 20)
-alarm = (t.close().roc() < -2) & busy
-later = 100 * (bars["close"].shift(-10) / bars["close"] - 1)
-after = later[alarm.feed(bars)]
-print(f"\n{len(after)} days fell by more than 2 % in heavy trading. Ten days later the price had moved by")
-print(f"{after.mean():+.1f} % on average, and by {later.mean():+.1f} % after any day.")
+sharpe, fall = judged["the rule"]["montecarlo"]["metrics"]
+print(f"\nWith its days in another order, the rule's Sharpe ratio lies between {sharpe['ci_lower']:.2f} and", end=" ")
+print(f"{sharpe['ci_upper']:.2f} in 95 of 100 cases.")
+print(f"On markets without its trends it does as well in {100 * sharpe['p_value_rerun']:.0f} of 100 cases:", end=" ")
+print("that may well be luck." if sharpe["p_value_rerun"] > 0.05 else "that is hardly luck.")
 
-# Live, the same indicators take one bar at a time, and go on where the feed ended.
-last = bars["close"].iloc[-1]
-print(f"\nThe RSI stands at {strength.value():.0f}.", end=" ")
-strength.update(t.Candle(open=last, high=last, low=0.94 * last, close=0.95 * last, volume=3000))
-print(f"A loss of 5 % tomorrow would bring it to {strength.value():.0f}.")
+try:
+    from matplotlib import pyplot
+except ImportError:
+    print("\nEvery 20 days (with matplotlib this is a picture)")
+    scale = 60 / curves.to_numpy().max()
+    for day, (ruled, waited) in curves.iloc[::20].iterrows():
+        line = list("█" * round(scale * ruled) + " " * 60)
+        line[round(scale * waited)] = "│"
+        print(f"{day:%Y-%m-%d} {ruled:8,.0f} {''.join(line).rstrip()}")
+    print("█ the rule   │ buy and wait")
+else:
+    curves.plot(title="10,000 in gold that never was", ylabel="equity", xlabel="")
+    picture = pathlib.Path("demo.png").absolute()
+    pyplot.savefig(picture, dpi=150)
+    print(f"\nThe two curves are in {picture}")

@@ -73,7 +73,7 @@ void basket(std::span<const Snapshot> bars, std::size_t symbols) {
     const auto rules_of = [](const Scope& scope) {
         BasketRules rules;
         rules.score = over(make::roc(10), close_of(scope.symbol));
-        rules.size = constant_source(0.05);
+        rules.sizing = constant_source(0.05);
         return rules;
     };
     Basket strategy(Joint(Book(1e6)), {.rules = rules_of,

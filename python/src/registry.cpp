@@ -7,7 +7,7 @@
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/sources/clients.h"
-#include "python/src/spec/documents.h"
+#include "python/src/spec/runs.h"
 #include "python/src/strategies/builders.h"
 #include "python/src/sweep/optimize.h"
 #include "python/src/sweep/score_classes.h"
@@ -39,6 +39,9 @@ constexpr RegisteredClass kClasses[] = {
     row<AnyMulti>(),
     row<AnySharedMulti>(),
     row<PaperWallet>(),
+    row<OkxWallet>(),
+    row<CoinbaseWallet>(),
+    row<KrakenWallet>(),
     row<Fill>(),
     row<Size>(),
     row<SingleAssetBuilder>(),
@@ -63,6 +66,7 @@ constexpr RegisteredClass kClasses[] = {
     row<CostConfig>(),
     row<MonteCarloConfig>(),
     row<StrategyDocument>(),
+    row<RunState>(),
     row<SweepResult>(),
     row<SweepRow>(),
     row<WalkForwardResult>(),
@@ -92,7 +96,7 @@ constexpr std::string_view kFunctionOrder =
     "is_weekend pick everything "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
-    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers load_spec check_spec "
+    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers load_spec check_spec measure_overlap "
     "optimize slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags evaluate_report "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 constexpr std::string_view kMetricOrder =
@@ -140,6 +144,7 @@ constexpr Family kFamilies[] = {
     source_functions,
     load_functions,
     check_functions,
+    overlap_functions,
     grammar_functions,
     optimize_functions,
     rebuild_functions,

@@ -1,6 +1,7 @@
 #include "backtest/drive.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/long_series.h"
 
@@ -9,7 +10,8 @@ namespace {
 
 class Run {
 public:
-    Run(Strategy& strategy, Wallet& account, std::size_t bars) : strategy_(strategy), account_(account) {
+    Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
+        : strategy_(strategy), account_(account), bars_(bars), options_(options) {
         report_.initial_equity = account.equity();
         report_.slippage_cost = -account.slippage_cost();
         report_.equity_curve = room_for<double>(bars);
@@ -20,27 +22,45 @@ public:
         take_rejections();
         book(account_.poll_fills());
         strategy_.update(bar);
-        if (!report_.ruin_bar && strategy_.is_ready()) {
-            strategy_.trade(account_);
+        if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
+            const bool is_last = bar_number() + 1 == bars_;
+            if (is_last && options_.closeout.rebalances) {
+                rebalance();
+            } else {
+                strategy_.trade(account_);
+            }
             take_rejections();
         }
         const double equity = account_.equity();
-        if (!report_.ruin_bar && equity <= 0.0) ruin();
+        if (options_.trades && !report_.ruin_bar && equity <= 0.0) ruin();
         report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : equity);
+    }
+
+    // Between two bars, on an account that has prices already.
+    void rebalance_at_once() {
+        rebalance();
+        book(account_.settle_pending());
+        book(account_.poll_fills());
+        take_rejections();
+    }
+
+    // The last bar is not over yet. What the run is asked for at its end belongs to it, and so does what an account
+    // that fills at once has left to tell.
+    void close_out() {
+        const bool has_bars = !report_.equity_curve.empty();
+        if (has_bars) report_.equity_curve.pop_back();
+        const Closeout& closeout = options_.closeout;
+        const bool is_asked = !closeout.is_none() && !report_.ruin_bar;
+        if (is_asked) follow(closeout);
+        book(account_.poll_fills());
+        if (is_asked) strategy_.close_out(closeout.flattens);
+        take_rejections();
+        if (has_bars) report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : account_.equity());
     }
 
     RunReport finish() {
         report_.attribution = strategy_.take_attribution();
-        if (report_.attribution && report_.ruin_bar) {
-            Attribution& children = *report_.attribution;
-            std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(),
-                      children.equity.end(), 0.0);
-            // The portfolio had ended the bar already when the ruin closed what was held. Only what its
-            // children trade with each other does belong to the next one.
-            for (ChildFill& fill : children.fills) {
-                if (fill.bar == *report_.ruin_bar + 1 && !fill.crossed) fill.bar = *report_.ruin_bar;
-            }
-        }
+        if (report_.attribution) date(*report_.attribution);
         report_.carry_coverage = account_.carry_coverage();
         report_.slippage_cost += account_.slippage_cost();
         return std::move(report_);
@@ -61,6 +81,29 @@ private:
             report_.rejections.push_back({bar_number(), std::move(rejection)});
         }
     }
+    // The portfolio had ended its bar already when a ruin or a closeout filled.
+    void date(Attribution& children) const {
+        const std::uint64_t last = std::max<std::uint64_t>(bar_number(), 1) - 1;
+        for (ChildFill& fill : children.fills) {
+            // What its children trade with each other after a ruin does belong to the next bar.
+            if (report_.ruin_bar && fill.bar == *report_.ruin_bar + 1 && !fill.crossed) --fill.bar;
+            fill.bar = std::min(fill.bar, last);
+        }
+        if (!report_.ruin_bar) return;
+        std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(), children.equity.end(),
+                  0.0);
+    }
+    void rebalance() {
+        const auto symbols = std::views::keys(options_.closeout.targets);
+        const std::vector<Symbol> held_out(symbols.begin(), symbols.end());
+        strategy_.force_rebalance(&held_out);
+        strategy_.trade(account_);
+        strategy_.force_rebalance(nullptr);
+    }
+    void follow(const Closeout& closeout) {
+        if (closeout.flattens) book(account_.flatten());
+        for (const auto& [symbol, units] : closeout.targets) book(account_.settle_position(symbol, units));
+    }
     void ruin() {
         book(account_.flatten());
         take_rejections();
@@ -69,6 +112,8 @@ private:
 
     Strategy& strategy_;
     Wallet& account_;
+    const std::size_t bars_;
+    const DriveOptions& options_;
     SymbolBars symbol_bars_;
     RunReport report_;
 };
@@ -76,15 +121,18 @@ private:
 }  // namespace
 
 std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    for (const auto& [symbol, stream, atom] : bar.entries()) {
-        if (symbol) account.observe(*symbol, atom);
-    }
+    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
     return account.advance(bars.of(bar));
 }
 
-RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account) {
-    Run run(strategy, account, bars.size());
-    while (const Snapshot* bar = bars.next()) run.take(*bar);
+RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const DriveOptions& options) {
+    Run run(strategy, account, bars.size(), options);
+    if (options.closeout.rebalances && bars.size() == 0) run.rebalance_at_once();
+    while (const Snapshot* bar = bars.next()) {
+        if (options.stop && options.stop->load(std::memory_order_relaxed)) throw Stopped("interrupted");
+        run.take(*bar);
+    }
+    run.close_out();
     return run.finish();
 }
 

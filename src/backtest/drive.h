@@ -1,6 +1,9 @@
 // The one loop that runs a strategy over bars, on any account.
 #pragma once
 
+#include <atomic>
+#include <map>
+
 #include "backtest/strategy.h"
 #include "snapshot/symbol_bars.h"
 
@@ -34,11 +37,30 @@ private:
     std::span<const Snapshot> left_;
 };
 
+// What a run is asked for at its end, beside what its strategy does.
+struct Closeout {
+    bool flattens = false;    // all that the run holds is closed
+    bool rebalances = false;  // the strategy resizes what it holds on the last bar
+    std::map<Symbol, double>
+        targets{};  // signed units that the run ends with, whatever a rebalance makes of it
+
+    bool is_none() const { return !flattens && !rebalances && targets.empty(); }
+};
+
+struct DriveOptions {
+    bool trades = true;  // else the strategy takes the bars in and submits nothing, and no account is ruined
+    Closeout closeout{};
+    const std::atomic<bool>* stop = nullptr;  // asked on every bar; a run that is stopped throws Stopped
+};
+
 // Feeds the bar of each symbol to an account, and gives its fills.
 std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars);
 
 // An order that is submitted on one bar fills on the next at the earliest. An account that ends a bar with
 // nothing left is ruined: what is held is closed, and the strategy trades no more.
-RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account);
+//
+// A closeout fills at once, at the last prices, and belongs to the last bar. A rebalance only does so where there
+// are no bars; the strategy has to be ready for it then.
+RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const DriveOptions& options = {});
 
 }  // namespace torvex

@@ -30,6 +30,10 @@ public:
     // Null takes that back.
     virtual void force_rebalance(const std::vector<Symbol>* held_out) = 0;
 
+    // The closeout of a run has filled, and closed all that the account held for the run if it `was_flattened`. The
+    // parts of a composite strategy may still hold something against each other.
+    virtual void close_out(bool /*was_flattened*/) {}
+
     // What the parts of a composite strategy traded since the last call.
     virtual std::optional<Attribution> take_attribution() { return {}; }
 

@@ -19,6 +19,15 @@ std::string described(const Json& found) {
     return found.object() ? "map" : "null";
 }
 
+// Whether a text stands for a real that has no JSON form, which is then the value.
+bool is_unusual(std::string_view text, double& value) {
+    using Limits = std::numeric_limits<double>;
+    for (const double unusual : {Limits::quiet_NaN(), Limits::infinity(), -Limits::infinity()}) {
+        if (text == plain(unusual)) return value = unusual, true;
+    }
+    return false;
+}
+
 }  // namespace
 
 std::string invalid_type(const Json& found, std::string_view expected) {
@@ -31,6 +40,8 @@ std::string invalid_value(const Json& found, std::string_view expected) {
     return fill("invalid value: {}, expected {}", described(found), expected);
 }
 
+Json save(double value) { return std::isfinite(value) ? Json(value) : Json(plain(value)); }
+
 Status load(const Json& saved, double& value, Reading how) {
     if (const auto* real = saved.real()) {
         value = *real;
@@ -38,6 +49,8 @@ Status load(const Json& saved, double& value, Reading how) {
         value = static_cast<double>(*integer);
     } else if (const auto* negative = saved.negative_integer()) {
         value = static_cast<double>(*negative);
+    } else if (saved.text() && how != Reading::document && is_unusual(*saved.text(), value)) {
+        return {};
     } else if (saved.is_null() && how == Reading::gappy_state) {
         value = std::numeric_limits<double>::quiet_NaN();
     } else {

@@ -100,6 +100,8 @@ template <JsonScalar T>
 Json save(const T& value) {
     return Json(value);
 }
+// A real that is not finite is saved as a text: null would say that there is none.
+Json save(double value);
 template <class T>
 requires requires(const T& value) { value.save(); }
 Json save(const T& value) { return value.save(); }

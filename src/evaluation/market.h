@@ -19,7 +19,7 @@ public:
 
     std::span<const Snapshot> bars() const { return bars_; }
     std::span<const Series> series() const { return series_; }  // in the order of the symbols' texts
-    const SchemaPtr& columns() const { return columns_; }       // the overlay columns of the first bar with any
+    const SchemaPtr& columns() const { return columns_; }       // the overlay columns of all series together
 
 private:
     void note(const Snapshot::Entry& entry);

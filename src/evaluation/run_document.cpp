@@ -1,30 +1,8 @@
 #include "evaluation/run_document.h"
 
-#include <algorithm>
-
-#include "backtest/drive.h"
 #include "base/text.h"
 
 namespace torvex {
-namespace {
-
-class StoppableBars final : public BarSource {
-public:
-    StoppableBars(std::span<const Snapshot> bars, const std::atomic<bool>& stop) : bars_(bars), stop_(stop) {}
-
-    const Snapshot* next() override {
-        if (stop_.load(std::memory_order_relaxed)) throw Stopped("interrupted");
-        return bars_.next();
-    }
-    std::size_t size() const override { return bars_.size(); }
-
-private:
-    SnapshotSource bars_;
-    const std::atomic<bool>& stop_;
-};
-
-}  // namespace
-
 Status check_symbols(const StrategyDocument& document, const Market& market) {
     std::set<std::string> missing = document.trades(), carried;
     for (const Market::Series& series : market.series()) missing.erase(series.symbol.str());
@@ -44,14 +22,19 @@ Status check_symbols(const StrategyDocument& document, const Market& market) {
         carried.empty() ? "no symbols at all" : listed(carried), listed(missing)));
 }
 
+Result<RunReport> run_document(const StrategyDocument& document, const Market& market, Wallet& account,
+                               BarSource& bars, const DriveOptions& options) {
+    const Result<std::unique_ptr<Strategy>> strategy = document.build(market.columns(), account.equity());
+    if (!strategy) return std::unexpected(strategy.error());
+    return drive(**strategy, bars, account, options);
+}
+
 Result<RunReport> run_document(const StrategyDocument& document, const Market& market,
                                const AccountSettings& settings, const std::atomic<bool>& stop) {
-    const Result<std::unique_ptr<Strategy>> strategy = document.build(market.columns(), settings.cash);
-    if (!strategy) return std::unexpected(strategy.error());
     Result<PaperWallet> account = settings.open(market);
     if (!account) return std::unexpected(std::move(account.error()));
-    StoppableBars bars(market.bars(), stop);
-    return drive(**strategy, bars, *account);
+    SnapshotSource bars(market.bars());
+    return run_document(document, market, *account, bars, {.stop = &stop});
 }
 
 }  // namespace torvex

@@ -1,24 +1,16 @@
-// libcurl, loaded by the first request: importing the module does not wait for it.
+// libcurl, loaded by the first request.
 #pragma once
 
 #include <curl/curl.h>
-#include <dlfcn.h>
+
+#include "base/library.h"
 
 namespace torvex::http {
 
-class Libcurl {
-    struct Found {
-        void* address;
-        template <class Function>
-        operator Function*() const {
-            return reinterpret_cast<Function*>(address);
-        }
-    };
-    Found find(const char* name) const { return {library_ ? dlsym(library_, name) : nullptr}; }
-
-    void* const library_ = dlopen("libcurl.so.4", RTLD_NOW | RTLD_LOCAL);
-
+class Libcurl : Library {
 public:
+    Libcurl() : Library("libcurl.so.4") {}
+
     // Loads it when first asked; null where the machine has none.
     static const Libcurl* get();
 

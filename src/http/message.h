@@ -22,6 +22,12 @@ struct Request {
     // Sent in this order.
     std::vector<std::pair<std::string, std::string>> query = {};
     std::vector<Header> headers = {};
+    // Posted where there is one. Such a request goes to the address that it names or nowhere: no redirect sends it
+    // again.
+    std::string body = {};
+    // Whether the server may see it once at most. It then has a connection of its own, for one that stayed open
+    // can break as the request goes out, and would have it sent again.
+    bool is_sent_once = false;
 
     std::string url() const;
 };

@@ -43,7 +43,15 @@ Status Transfer::send(void* connections, const Settings& settings) {
     set(CURLOPT_LOW_SPEED_TIME, long{settings.silence.count()});
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_QUICK_EXIT, 1L);  // or cancelling would wait until the system has looked up the name
-    if (settings.only_http_1) set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    if (settings.only_http_1 || is_sent_once_) set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    if (is_sent_once_) {
+        set(CURLOPT_FRESH_CONNECT, 1L);
+        set(CURLOPT_FORBID_REUSE, 1L);
+    }
+    if (!body_.empty()) {
+        set(CURLOPT_POSTFIELDS, body_.c_str());
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body_.size()));
+    }
 
     connections_ = connections;
     if (!handle_ || curl.multi_add_handle(connections_, handle_) != CURLM_OK) throw std::bad_alloc();
@@ -89,6 +97,7 @@ Result<Response> Transfer::take_answer(CURLcode code) {
 }
 
 bool Transfer::follow_redirect() {
+    if (!body_.empty() || is_sent_once_) return false;
     char* address = nullptr;
     Libcurl::get()->easy_getinfo(handle_, CURLINFO_REDIRECT_URL, &address);
     if (!address || ++redirects_ > kMostRedirects) return false;

@@ -10,7 +10,11 @@ namespace torvex::http {
 
 class Transfer {
 public:
-    explicit Transfer(Request request) : url_(request.url()), headers_(std::move(request.headers)) {}
+    explicit Transfer(Request request)
+        : url_(request.url()),
+          headers_(std::move(request.headers)),
+          body_(std::move(request.body)),
+          is_sent_once_(request.is_sent_once) {}
     Transfer(const Transfer&) = delete;
     ~Transfer() { cancel(); }
 
@@ -33,6 +37,8 @@ private:
 
     std::string url_;
     std::vector<Header> headers_;
+    std::string body_;
+    bool is_sent_once_;
     std::string server_;
     int redirects_ = 0;
 

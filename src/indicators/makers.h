@@ -88,9 +88,9 @@ OperatorOf<double(Atom)> calendar(CalendarField field);
 OperatorOf<bool(Atom)> rollover(CalendarField field);  // the bars on which it changes
 OperatorOf<bool(Atom)> is_weekday(), is_weekend();
 
-// The overlay column at that place of the schema, read as what it holds.
+// The overlay column of that name, read as what it holds.
 using ColumnReader =  // in the order of OverlayType
     std::variant<OperatorOf<double(Atom)>, OperatorOf<bool(Atom)>, OperatorOf<SharedText(Atom)>>;
-ColumnReader column(SchemaPtr schema, std::size_t index);
+ColumnReader column(const Schema::Column& column);
 
 }  // namespace torvex::make

@@ -70,8 +70,10 @@ public:
     Json save_state() const override {
         Json::List cases;
         for (const Case& one : cases_) cases.push_back(one.series->save_state());
-        return Json::Object{
+        Json::Object state{
             {"on", key_->save_state()}, {"cases", std::move(cases)}, {"default", otherwise_->save_state()}};
+        save_reading(last_, state);
+        return state;
     }
     // A case that the state lacks is handed null, which a series with a state of its own refuses.
     Status load_state(const Json& saved) override {
@@ -85,6 +87,7 @@ public:
             Status status = cases_[i].series->load_state(cases && i < cases->size() ? (*cases)[i] : Json());
             if (!status) return within(fill("case[{}] > ", i), std::move(status));
         }
+        load_reading(saved, last_);
         return {};
     }
 

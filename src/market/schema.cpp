@@ -42,6 +42,13 @@ std::size_t SchemaBuilder::add_typed(std::string_view key, OverlayType type) {
     return open_.columns_.size() - 1;
 }
 
+std::size_t SchemaBuilder::add_found(std::string_view key, OverlayType type) {
+    const auto index = open_.index_of(key);
+    if (!index || open_.columns_[*index].type == type) return add_typed(key, type);
+    open_.columns_[*index].is_mixed = true;
+    return *index;
+}
+
 SchemaPtr SchemaBuilder::finish() && {
     static std::mutex lock;
     static auto& living = *new std::map<std::vector<Schema::Column>, std::weak_ptr<const Schema>>;

@@ -22,6 +22,7 @@ public:
     struct Column {
         std::string key;
         OverlayType type;
+        bool is_mixed = false;  // found with another type as well
         auto operator<=>(const Column&) const = default;
     };
 
@@ -51,6 +52,9 @@ public:
     // The position of the column, which keeps it when the key comes again. Registering a key with another type
     // is an InvariantFailure and changes nothing.
     std::size_t add_typed(std::string_view key, OverlayType type);
+
+    // The same for a column that was found in data, where a key may come with several types: the first counts.
+    std::size_t add_found(std::string_view key, OverlayType type);
 
     std::size_t size() const { return open_.size(); }
     SchemaPtr finish() &&;

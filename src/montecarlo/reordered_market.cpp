@@ -62,15 +62,14 @@ const Snapshot* ReorderedBars::next() {
     const std::vector<Snapshot::Entry>& entries = market_.bars_[source].entries();
     const ReorderedMarket::Step* step = &market_.steps_[market_.first_step_[source]];
 
-    // Where there is but one series, each bar takes the place of the last one.
-    if (entries.size() == 1 && made_.size() == 1 && made_.find(tags_[step->series])) {
-        made_.assign(tags_[step->series], moved(entries[0].atom, *step, time));
-        return &made_;
-    }
-    made_ = Snapshot();
-    for (const Snapshot::Entry& entry : entries) {
+    // Each bar takes the place of the last one, whose tags are mostly the same.
+    std::vector<Snapshot::Entry>& made = made_.own_entries();
+    made.resize(entries.size());
+    for (std::size_t i = 0; i < entries.size(); ++i, ++step) {
         const Selector& tags = tags_[step->series];
-        made_.push(tags.symbol, tags.stream, moved(entry.atom, *step++, time));
+        if (made[i].symbol != tags.symbol) made[i].symbol = tags.symbol;
+        if (made[i].stream != tags.stream) made[i].stream = tags.stream;
+        made[i].atom = moved(entries[i].atom, *step, time);
     }
     return &made_;
 }

@@ -99,6 +99,9 @@ struct Clearing {
     // Takes the prices of a bar, and gives what the children trade with each other at its open.
     std::vector<FillShare> update(const Snapshot& bar);
 
+    // Ends what the children hold against each other where the account holds nothing, at the last prices.
+    std::vector<FillShare> close_out();
+
     // --- as a part of the portfolio: saved_clearing.cpp ---
     void clear() { *this = Clearing(opening_cash); }
     Json save() const;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <functional>
+#include <set>
 
 #include "portfolio/clearing.h"
 
@@ -170,6 +171,20 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
     for (const auto& [symbol, candle] : symbol_bars.of(bar)) {
         if (std::isfinite(candle.close)) marks[symbol] = candle.close;
         if (Flow* flow = waiting.find(symbol)) flow->stands = false;
+    }
+    return given;
+}
+
+std::vector<FillShare> Clearing::close_out() {
+    std::set<Symbol> held;
+    for (const Ledger& ledger : ledgers) {
+        for (const auto& entry : ledger.positions) held.insert(entry.first);
+    }
+    std::vector<FillShare> given;
+    for (const Symbol& symbol : held) {
+        if (!is_flat(sum(holdings(*this, symbol)))) continue;
+        const Fill exchange{symbol, Side::buy, 0.0, marks(symbol), OrderKind::market, {}, 0.0, 0.0};
+        std::ranges::copy(give(*this, close_all(*this, exchange), exchange), std::back_inserter(given));
     }
     return given;
 }

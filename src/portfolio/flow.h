@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/records.h"
+#include "snapshot/saved_symbol.h"
 #include "wallet/order.h"
 
 namespace torvex {
@@ -46,13 +47,5 @@ struct Flow {
                           defaulted("stands", &Flow::stands)};
     }
 };
-
-inline Json save(const Symbol& symbol) { return symbol.str(); }
-inline Status load(const Json& saved, Symbol& symbol, Reading = Reading::state) {
-    std::string text;
-    Status status = load(saved, text);
-    if (status) symbol = Symbol(text);
-    return status;
-}
 
 }  // namespace torvex

@@ -113,6 +113,13 @@ void Portfolio::on_reject(const Rejection& rejection) {
     deliver_rejections();
 }
 
+void Portfolio::close_out(bool was_flattened) {
+    if (was_flattened) deliver(clearing_.close_out(), true);
+    if (attribution_.equity.empty()) return;
+    auto last = attribution_.equity.end() - static_cast<std::ptrdiff_t>(children_.size());
+    for (const Ledger& ledger : clearing_.ledgers) *last++ = ledger.equity(clearing_.marks);
+}
+
 std::vector<Units> Portfolio::owned_positions() const {
     SymbolTable<double> owned;
     for (const Ledger& ledger : clearing_.ledgers) {

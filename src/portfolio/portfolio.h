@@ -28,6 +28,7 @@ public:
     std::uint64_t stable_bars() const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
+    void close_out(bool was_flattened) override;
     std::vector<Units> owned_positions() const override;
     std::optional<Attribution> take_attribution() override;
     void reset() override;

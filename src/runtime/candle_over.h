@@ -52,11 +52,18 @@ public:
     static constexpr auto fields() {
         return std::tuple{bare_part("outer", &CandleOver::outer_), bare_part("inner", &CandleOver::inner_)};
     }
-    Json save_state() const override { return save(*this); }
+    Json save_state() const override {
+        Json::Object state;
+        save_fields(*this, state);
+        if constexpr (is_reading<Out>) save_reading(last_, state);
+        return state;
+    }
     Status load_state(const Json& saved) override {
         if (saved.is_null()) return {};  // states written before the chain over built bars was saved
         if (!saved.object()) return refuse("expected an object with `outer` and `inner`");
-        return load_parts(saved, *this);
+        Status status = load_parts(saved, *this);
+        if constexpr (is_reading<Out>) load_reading(saved, last_);
+        return status;
     }
 
 private:

@@ -34,12 +34,26 @@ struct Shape {
     std::uint32_t nodes = 1;
     bool by_row = false;      // every node must see a bar before any sees the next
     bool reads_input = true;  // false for constants and pulses, which need no series
+    bool reads_more = false;  // than prices: the time of a bar, or its columns
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in
     // memory.
     static Shape over(std::span<const Shape> sources);
     static Shape over(std::initializer_list<Shape> sources) { return over(std::span(sources)); }
 };
+
+// The value that a node gave last, for nodes whose state would do without: a run that is told to trade between two
+// bars asks for it before the next update. Older states have none.
+template <class Out>
+inline constexpr bool is_reading = std::is_same_v<Out, double> || std::is_same_v<Out, bool>;
+template <class Value>
+void save_reading(const Value& value, Json::Object& state) {
+    if (value) state.emplace("reading", value.save());
+}
+template <class Value>
+void load_reading(const Json& saved, Value& value) {
+    if (!value.load(saved["reading"])) value = {};
+}
 
 class RunCells;
 

@@ -80,7 +80,7 @@ public:
     // Every line saves the multi, and the last one to load it brings the same state as the first.
     Json save_state() const override {
         const std::lock_guard guard(cell_->lock);
-        return Json::Object{{"source", cell_->multi->save_state()}, {"value", last_ ? Json(*last_) : Json()}};
+        return Json::Object{{"source", cell_->multi->save_state()}, {"value", last_.save()}};
     }
     Status load_state(const Json& saved) override {
         if (saved.is_null()) return {};  // states written before the lines saved their multi

@@ -19,6 +19,7 @@
 //
 //     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
+//     reads_more    reads the time or the columns of atoms                false
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     saves_value   value() is part of the saved state                    true
 //     loads_null    null loads too, as states were written before         false
@@ -57,6 +58,8 @@ public:
 
     // The names of the lines, if it gives Lines.
     virtual LineNames lines() const { return {}; }
+
+    virtual bool reads_more() const { return false; }
 };
 
 template <class Step>
@@ -144,11 +147,16 @@ public:
         }
     }
 
+    bool reads_more() const override {
+        return requires { requires Core::reads_more; };
+    }
+
     Json save(SourceStates sources) const override {
         Json::Object state;
         save_sources(sources, state);
         if constexpr (Described<Core>) save_fields(core_, state);
         if constexpr (saves_value) save_value(state);
+        if constexpr (saves_reading) save_reading(value_, state);
         return state;
     }
     Status load(const Json& saved, const LoadSource& load_source) override {
@@ -162,6 +170,7 @@ public:
         }
         if constexpr (requires { core_.loaded(); }) core_.loaded();
         if constexpr (saves_value) return load_value(saved);
+        if constexpr (saves_reading) load_reading(saved, value_);
         return {};
     }
 
@@ -171,6 +180,8 @@ private:
     static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
+
+    static constexpr bool saves_reading = !has_own_value && !saves_value && is_reading<Out>;
 
     // Builds the output in its place: copying several reals there would cost more than computing them.
     static void put(Maybe<Out>& output, auto compute) {
@@ -224,7 +235,7 @@ private:
     void save_value(Json::Object& state) const {
         if constexpr (std::is_same_v<Out, Lines>) {
             for (std::size_t i = 0; i < Core::lines.size(); ++i) {
-                state.emplace(Core::lines[i], value_ ? Json((*value_)[i]) : Json());
+                state.emplace(Core::lines[i], value_ ? torvex::save((*value_)[i]) : Json());
             }
         } else {
             state.emplace("value", value_ ? torvex::save(*value_) : Json());

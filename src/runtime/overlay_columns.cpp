@@ -30,7 +30,7 @@ OverlayCell cell_of(const std::optional<PayloadValue>& value) {
 
 Result<OverlayColumns> OverlayColumns::prepare(const Schema& input, std::vector<Column> columns) {
     SchemaBuilder schema;
-    for (const auto& [key, type] : input.columns()) schema.add_typed(key, type);
+    for (const Schema::Column& column : input.columns()) schema.add_typed(column.key, column.type);
     for (const auto& [name, indicator] : columns) {
         const auto type = overlay_type(indicator.output_type());
         if (!type) {

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
-#include <unordered_map>
+
+#include "snapshot/symbol_index.h"
 
 namespace torvex {
 namespace {
@@ -11,17 +12,12 @@ namespace {
 // From this many entries on, a lookup by symbol goes through the index.
 constexpr std::size_t kWide = 32;
 
-// The position of each symbol's first entry. Symbols whose hashes collide share a place, so a scan that starts
-// there misses neither.
-using SymbolIndex = std::unordered_map<std::uint64_t, std::size_t>;
+// Of a narrow snapshot without repeated symbols, which needs no index.
+const SymbolIndex& kNoIndex = *new SymbolIndex;
 
-SymbolIndex index_of(const std::vector<Snapshot::Entry>& entries) {
-    SymbolIndex index;
-    index.reserve(entries.size());
-    for (std::size_t i = 0; i < entries.size(); ++i) {
-        if (entries[i].symbol) index.try_emplace(entries[i].symbol->hash(), i);
-    }
-    return index;
+// Most snapshots have one entry, and are asked several times a bar. To compare the ends is quicker than to count.
+bool has_one(const std::vector<Snapshot::Entry>& entries) {
+    return !entries.empty() && std::next(entries.begin()) == entries.end();
 }
 
 }  // namespace
@@ -33,23 +29,28 @@ struct Snapshot::Body {
     explicit Body(const std::vector<Entry>& copied) : entries(copied) {}
     ~Body() { drop_index(); }
 
-    std::size_t first_position(const Symbol& symbol) {
-        const SymbolIndex* ready = index.load(std::memory_order_acquire);
-        if (!ready) {
-            const std::lock_guard lock(building);
-            ready = index.load(std::memory_order_relaxed);
-            if (!ready) index.store(ready = new SymbolIndex(index_of(entries)), std::memory_order_release);
-        }
-        const auto found = ready->find(symbol.hash());
-        return found == ready->end() ? entries.size() : found->second;
+    const SymbolIndex& index() {
+        const SymbolIndex* ready = index_.load(std::memory_order_acquire);
+        return ready ? *ready : make_index();
     }
     void drop_index() {
-        if (index.load(std::memory_order_relaxed)) delete index.exchange(nullptr, std::memory_order_relaxed);
+        if (!index_.load(std::memory_order_relaxed)) return;
+        const SymbolIndex* dropped = index_.exchange(nullptr, std::memory_order_relaxed);
+        if (dropped != &kNoIndex) delete dropped;
     }
 
 private:
-    std::atomic<const SymbolIndex*> index = nullptr;
-    std::mutex building;
+    const SymbolIndex& make_index() {
+        const std::lock_guard lock(making_);
+        const SymbolIndex* made = index_.load(std::memory_order_relaxed);
+        if (made) return *made;
+        made = entries.size() < kWide && !has_repeated_symbols(entries) ? &kNoIndex : new SymbolIndex(entries);
+        index_.store(made, std::memory_order_release);
+        return *made;
+    }
+
+    std::atomic<const SymbolIndex*> index_ = nullptr;
+    std::mutex making_;
 };
 
 Snapshot::Snapshot() : body_(std::make_shared<Body>()) {}
@@ -65,7 +66,10 @@ const std::vector<Snapshot::Entry>& Snapshot::entries() const { return body_->en
 // The entries from the first on that can have the symbol.
 inline std::span<const Snapshot::Entry> Snapshot::entries_from(const Symbol& symbol) const {
     const std::span<const Entry> entries = body_->entries;
-    return entries.size() < kWide ? entries : entries.subspan(body_->first_position(symbol));
+    if (entries.size() < kWide) return entries;
+    const auto& first = body_->index().first;
+    const auto found = first.find(symbol);
+    return found == first.end() ? std::span<const Entry>() : entries.subspan(found->second - entries.data());
 }
 
 const Atom* Snapshot::find(const Selector& selector) const {
@@ -76,18 +80,47 @@ const Atom* Snapshot::find(const Selector& selector) const {
     return found == entries.end() ? nullptr : &found->atom;
 }
 
-const Candle* Snapshot::bar_of(const Symbol& symbol) const {
+const Atom* Snapshot::atom_of(const Symbol& symbol) const {
+    if (has_one(body_->entries)) {
+        const Entry& only = body_->entries.front();
+        return only.symbol == symbol ? &only.atom : nullptr;
+    }
     for (const Entry& entry : entries_from(symbol)) {
-        if (entry.symbol == symbol && entry.atom.candle) return &*entry.atom.candle;
+        if (entry.symbol == symbol) return &atom_of(entry);
     }
     return nullptr;
 }
 
-std::expected<const Atom*, std::size_t> Snapshot::sole_atom() const {
-    const Atom* sole = nullptr;
+const Atom& Snapshot::atom_of(const Entry& entry) const {
+    if (has_one(body_->entries) || !entry.symbol) return entry.atom;
+    const auto& joined = body_->index().joined;
+    if (joined.empty()) return entry.atom;
+    const auto found = joined.find(*entry.symbol);
+    return found == joined.end() ? entry.atom : found->second.atom;
+}
+
+bool Snapshot::is_first(const Entry& entry) const {
+    if (has_one(body_->entries)) return true;
+    const auto& joined = body_->index().joined;
+    if (joined.empty()) return true;
+    const auto found = joined.find(*entry.symbol);
+    return found == joined.end() || found->second.first == &entry;
+}
+
+const Candle* Snapshot::bar_of(const Symbol& symbol) const {
+    const Atom* atom = atom_of(symbol);
+    return atom && atom->candle ? &*atom->candle : nullptr;
+}
+
+const Atom* Snapshot::timed_atom() const {
+    return size() < kWide ? find_timed(entries()) : body_->index().timed;
+}
+
+std::expected<const Snapshot::Entry*, std::size_t> Snapshot::sole_entry() const {
+    const Entry* sole = nullptr;
     std::size_t count = 0;
     for (const Entry& entry : body_->entries) {
-        if (entry.atom.is_priceable()) sole = &entry.atom, ++count;
+        if (entry.atom.is_priceable()) sole = &entry, ++count;
     }
     if (count > 1) return std::unexpected(count);
     return sole;
@@ -103,6 +136,8 @@ Snapshot::Body& Snapshot::own_body() {
     }
     return *body_;
 }
+
+std::vector<Snapshot::Entry>& Snapshot::own_entries() { return own_body().entries; }
 
 void Snapshot::push(std::optional<Symbol> symbol, std::optional<StreamId> stream, Atom atom) {
     own_body().entries.push_back({std::move(symbol), std::move(stream), std::move(atom)});

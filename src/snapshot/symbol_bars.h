@@ -13,7 +13,7 @@ struct SymbolBar {
 // The list is kept from one snapshot to the next, which mostly has the same symbols.
 class SymbolBars {
 public:
-    // Each symbol in the order of the entries, with the candle of its first entry that has one.
+    // Each symbol that has one.
     std::span<const SymbolBar> of(const Snapshot& snapshot);
 
 private:

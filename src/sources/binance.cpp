@@ -60,7 +60,7 @@ Result<Series> Binance::bars(const Wanted& wanted, http::Transfers& transfers) c
         pages.turn(page->size(), latest);
     }
     if (rows.empty()) return Series();
-    return columns_of(rows, kSpotColumns);
+    return series_of(std::move(rows), wanted, kSpotColumns);
 }
 
 Result<std::vector<std::string>> Binance::tickers(http::Transfers& transfers) const {

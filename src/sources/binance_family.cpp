@@ -1,5 +1,7 @@
 #include "sources/binance_family.h"
 
+#include "sources/times.h"
+
 namespace torvex {
 namespace {
 
@@ -21,6 +23,12 @@ Result<std::string> find_kline_word(Frequency interval) {
     std::string word = interval.as_token();
     if (std::ranges::find(served, word) == std::end(served)) return refuse_interval(interval);
     return word;
+}
+
+std::int64_t kline_start(std::int64_t time, Frequency interval) {
+    const bool is_late = interval == Frequency{Frequency::Unit::day, 3};
+    const std::int64_t first = is_late ? 86'400'000 : 0;
+    return bar_start(time - first, interval) + first;
 }
 
 std::unexpected<Refusal> refuse_binance_response(const http::Response& response) {

@@ -69,8 +69,10 @@ inline constexpr ColumnSources kKlineColumns = {{"quote_volume", "quote_volume"}
                                                 {"taker_buy_quote_volume", "taker_buy_quote_volume"}};
 inline constexpr ColumnSources kPremiumColumns = {{"close", "premium_index"}};
 
-// The cadences of both markets.
+// The cadences of both markets, and when the bar that a time lies in begins: those of three days are counted from
+// 1970-01-02 on.
 Result<std::string> find_kline_word(Frequency interval);
+std::int64_t kline_start(std::int64_t time, Frequency interval);
 
 std::unexpected<Refusal> refuse_binance_response(const http::Response& response);
 
@@ -81,16 +83,23 @@ struct Kline {
 };
 Result<Kline> read_kline(const Json& row, std::string_view what);
 
-// Pages of rows in the order of time. Each begins a millisecond after the latest row of the page before.
+// Pages of rows in the order of time. Each begins a millisecond after the latest row of the page before, or where
+// that one's span has ended if pages have one.
 struct Pages {
     std::int64_t start, end;
     std::size_t rows_at_once;
+    std::int64_t span = 0;
     bool is_over = false;
 
     bool has_next() const { return !is_over && start < end; }
+    std::int64_t page_end() const { return span ? std::min(start + span, end) : end; }
 
     // To be told how many rows a page had, and the latest time among them.
     void turn(std::size_t rows, std::int64_t latest) {
+        if (span) {
+            start = page_end();
+            return;
+        }
         is_over = rows < rows_at_once || latest < start || latest == std::numeric_limits<std::int64_t>::max();
         if (!is_over) start = latest + 1;
     }

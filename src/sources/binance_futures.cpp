@@ -82,7 +82,10 @@ public:
     FeedReader(const Feed& feed, const Asked& asked)
         : feed_(feed), asked_(asked), pages_{asked.since, asked.until, feed.rows_at_once} {
         if (feed.is_stamped_at_end) pages_.end += asked.period.milliseconds;
-        if (feed.cadence == "period") start_where_served();
+        if (feed.cadence != "period") return;
+        // Of a longer span the service may give the latest rows or the earliest.
+        pages_.span = static_cast<std::int64_t>(feed.rows_at_once) * asked.period.milliseconds;
+        start_where_served();
     }
 
     bool has_next() const { return pages_.has_next(); }
@@ -123,7 +126,7 @@ http::Request FeedReader::next(std::string address) const {
         request.query.emplace_back(feed_.cadence,
                                    feed_.cadence == "period" ? asked_.period.word : asked_.interval);
     }
-    request.query.emplace_back("endTime", std::to_string(pages_.end - 1));
+    request.query.emplace_back("endTime", std::to_string(pages_.page_end() - 1));
     return request;
 }
 

@@ -105,14 +105,10 @@ Result<Series> Coinbase::bars(const Wanted& wanted, http::Transfers& transfers) 
         for (const CandleRow& candle : page->candles) {
             const Result<BarRow> row = read_bar(candle);
             if (!row) return std::unexpected(row.error());
-            if (to_seconds(row->time) >= since && to_seconds(row->time) < until) rows.push_back(*row);
+            rows.push_back(*row);
         }
     }
-    std::ranges::stable_sort(rows, {}, &BarRow::time);
-    const auto repeated =
-        std::ranges::unique(rows, {}, &BarRow::time);  // a bar between two spans comes with both
-    rows.erase(repeated.begin(), repeated.end());
-    return columns_of(rows, {});
+    return series_of(std::move(rows), wanted, {});
 }
 
 Result<std::vector<std::string>> Coinbase::tickers(http::Transfers& transfers) const {

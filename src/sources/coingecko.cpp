@@ -66,7 +66,7 @@ void take_first(const Samples& samples, std::size_t column, const Wanted& wanted
     for (const auto& [time, value] : samples) {
         if (truncated(time) < wanted.since) continue;  // it may be too early to have a bar at all
         const std::int64_t start = bar_start(truncated(time), wanted.interval);
-        if (start < wanted.since || start >= *wanted.until) continue;
+        if (!wanted.includes(start)) continue;
         double& first =
             bars.try_emplace(start, std::array{kMissing, kMissing, kMissing, kMissing}).first->second[column];
         if (std::isnan(first)) first = value;

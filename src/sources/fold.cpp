@@ -3,44 +3,12 @@
 #include <algorithm>
 #include <ranges>
 
-#include "sources/times.h"
+#include "sources/binance_family.h"
 
 namespace torvex {
 namespace {
 
 constexpr Candle kNoCandle = {kMissing, kMissing, kMissing, kMissing, kMissing};
-
-// What a bar keeps of a part that it has and the next one.
-constexpr auto keep_next = [](auto& kept, const auto& next) { kept = next; };
-auto keeping(bool accrues) {
-    return [accrues](auto& kept, const auto& next) {
-        if (accrues) {
-            kept.value += next.value;
-        } else if (next.time >= kept.time) {
-            kept = next;
-        }
-    };
-}
-
-// Adds to the bar that came last, or begins another.
-template <class Part>
-void put(std::vector<Part>& parts, const Part& next, auto keep) {
-    if (!parts.empty() && parts.back().bar == next.bar) {
-        keep(parts.back(), next);
-    } else {
-        parts.push_back(next);
-    }
-}
-
-// Leaves one part for each bar, in the order of time. Mostly they have come like that.
-template <class Part>
-void settle(std::vector<Part>& parts, auto keep) {
-    if (std::ranges::is_sorted(parts, {}, &Part::bar)) return;
-    std::ranges::stable_sort(parts, {}, &Part::bar);
-    std::vector<Part> settled;
-    for (const Part& part : parts) put(settled, part, keep);
-    parts = std::move(settled);
-}
 
 template <class Part>
 void add_bars(std::vector<std::int64_t>& bars, const std::vector<Part>& parts) {
@@ -63,6 +31,14 @@ std::vector<T> spread(const std::vector<Part>& parts, T Part::*value, const std:
     return values;
 }
 
+// Gives each sample the sum of its bar so far, so that the last one has the whole.
+template <class Part>
+void add_up(std::vector<Part>& samples) {
+    for (std::size_t i = 1; i < samples.size(); ++i) {
+        if (samples[i].bar == samples[i - 1].bar) samples[i].value += samples[i - 1].value;
+    }
+}
+
 }  // namespace
 
 Fold::Fold(Frequency interval, std::int64_t since, std::int64_t until,
@@ -72,21 +48,28 @@ Fold::Fold(Frequency interval, std::int64_t since, std::int64_t until,
 }
 
 void Fold::add(std::int64_t time, const Candle& candle) {
-    if (is_wanted(time)) put(prices_, {bar_start(time, interval_), candle}, keep_next);
+    if (is_wanted(time)) prices_.push_back({kline_start(time, interval_), candle});
 }
 
 void Fold::add(std::int64_t time, std::size_t column, double value) {
     if (!is_wanted(time)) return;
     auto& [name, accrues, samples] = columns_[column];
-    put(samples, {bar_start(time, interval_), time, value}, keeping(accrues));
+    const Sample next{kline_start(time, interval_), time, value};
+    if (accrues || samples.empty() || samples.back().bar != next.bar) {
+        samples.push_back(next);
+    } else if (time >= samples.back().time) {
+        samples.back() = next;
+    }
 }
 
 Series Fold::finish() && {
     Series series;
-    settle(prices_, keep_next);
+    settle(prices_, &Prices::bar);
     add_bars(series.times, prices_);
     for (auto& [name, accrues, samples] : columns_) {
-        settle(samples, keeping(accrues));
+        settle(samples, &Sample::time);
+        if (accrues) add_up(samples);
+        settle(samples, &Sample::bar);
         add_bars(series.times, samples);
     }
     if (!prices_.empty()) series.candles = spread(prices_, &Prices::candle, series.times, kNoCandle);

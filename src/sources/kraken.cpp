@@ -68,7 +68,6 @@ Result<Json::List> find_bars(const Json::Object& result) {
 Result<Series> Kraken::bars(const Wanted& wanted, http::Transfers& transfers) const {
     const auto minutes = find_word(kCadences, wanted.interval);
     if (!minutes) return std::unexpected(minutes.error());
-    constexpr std::int64_t latest = std::numeric_limits<std::int64_t>::max();
 
     // The provider gives the bars later than `since`, without the one that begins then.
     const http::Request request{address("/0/public/OHLC"),
@@ -79,18 +78,16 @@ Result<Series> Kraken::bars(const Wanted& wanted, http::Transfers& transfers) co
     if (!result) return std::unexpected(result.error());
     const auto bars = find_bars(*result->object());
     if (!bars) return std::unexpected(bars.error());
-    std::int64_t last_ended = latest;
+    std::int64_t last_ended = std::numeric_limits<std::int64_t>::max();
     if (load((*result)["last"], last_ended)) last_ended = to_milliseconds(last_ended);
 
     std::vector<BarRow> rows;
     for (const Json& bar : *bars) {
         const Result<BarRow> row = read_bar(bar);
         if (!row) return std::unexpected(row.error());
-        const bool is_wanted = row->time >= wanted.since && row->time < wanted.until.value_or(latest);
-        if (is_wanted && row->time <= last_ended) rows.push_back(*row);
+        if (row->time <= last_ended) rows.push_back(*row);
     }
-    std::ranges::stable_sort(rows, {}, &BarRow::time);
-    return columns_of(rows, kColumns);
+    return series_of(std::move(rows), wanted, kColumns);
 }
 
 Result<std::vector<std::string>> Kraken::tickers(http::Transfers& transfers) const {

@@ -69,7 +69,6 @@ Result<BarRow> read_bar(const Json& json) {
 Result<Series> Okx::bars(const Wanted& wanted, http::Transfers& transfers) const {
     const auto bar = find_word(kCadences, wanted.interval);
     if (!bar) return std::unexpected(bar.error());
-    const std::int64_t until = wanted.until.value_or(std::numeric_limits<std::int64_t>::max());
 
     std::vector<BarRow> rows;
     std::optional<std::int64_t> before = wanted.until;
@@ -86,14 +85,13 @@ Result<Series> Okx::bars(const Wanted& wanted, http::Transfers& transfers) const
             const Result<BarRow> row = read_bar(candle);
             if (!row) return std::unexpected(row.error());
             earliest = std::min(earliest, row->time);
-            if (row->time >= wanted.since && row->time < until) rows.push_back(*row);
+            rows.push_back(*row);
         }
         const bool is_stuck = before && earliest >= *before;
         if (page->size() < kBarsAtOnce || earliest <= wanted.since || is_stuck) break;
         before = earliest;
     }
-    std::ranges::stable_sort(rows, {}, &BarRow::time);
-    return columns_of(rows, kColumns);
+    return series_of(std::move(rows), wanted, kColumns);
 }
 
 Result<std::vector<std::string>> Okx::tickers(http::Transfers& transfers) const {

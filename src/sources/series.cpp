@@ -2,7 +2,9 @@
 
 namespace torvex {
 
-Series columns_of(std::span<const BarRow> rows, std::span<const std::string_view> names) {
+Series series_of(std::vector<BarRow> rows, const Wanted& wanted, std::span<const std::string_view> names) {
+    std::erase_if(rows, [&](const BarRow& row) { return !wanted.includes(row.time); });
+    settle(rows, &BarRow::time);
     Series series;
     for (const std::string_view name : names) series.columns.push_back({name, {}});
     for (const BarRow& row : rows) {

@@ -15,6 +15,8 @@ struct Wanted {
     std::int64_t since;
     std::optional<std::int64_t> until;  // no longer wanted; up to now where it is absent
 
+    bool includes(std::int64_t opened) const { return opened >= since && (!until || opened < *until); }
+
     // Days stand for their first moment, UTC.
     static Result<Wanted> from_words(std::string_view symbol, std::string_view interval, std::string_view since,
                                      std::optional<std::string_view> until);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "market/time.h"
 #include "sources/answers.h"
 #include "sources/providers.h"
 #include "sources/times.h"
@@ -43,11 +44,12 @@ struct Indicators {
 struct ChartResult {
     std::vector<std::int64_t> timestamp;
     Indicators indicators;
+    Json meta;
 
     static constexpr const char* name = "struct ChartResult";
     static constexpr auto fields() {
         return std::tuple{defaulted("timestamp", &ChartResult::timestamp),
-                          state("indicators", &ChartResult::indicators)};
+                          state("indicators", &ChartResult::indicators), defaulted("meta", &ChartResult::meta)};
     }
 };
 struct ChartError {
@@ -99,8 +101,47 @@ Candle adjusted(const Candle& raw, double adjusted_close) {
             ratio == 0.0 ? raw.volume : raw.volume / ratio};
 }
 
-Result<Series> read_bars(const ChartResult& chart, bool is_adjusted) {
-    const auto& [times, indicators] = chart;
+// The day of a time where the exchange is, whose clock is `ahead` of UTC now. Bars begin at midnight there, which
+// is 23:00 by that clock if summer time has ended since.
+std::optional<std::chrono::sys_days> local_day(std::int64_t time, std::chrono::seconds ahead) {
+    using namespace std::chrono;
+    if (!Timestamp{time}.to_datetime()) return std::nullopt;
+    const auto local = sys_time<milliseconds>(milliseconds(time)) + ahead;
+    const auto day = floor<days>(local);
+    return local - day == hours(23) ? day + days(1) : day;
+}
+
+// Whether a day belongs to the bar of days, weeks or months that has begun on another.
+bool is_within(std::chrono::sys_days begun, std::chrono::sys_days day, Frequency interval) {
+    using namespace std::chrono;
+    using Unit = Frequency::Unit;
+    const auto count = static_cast<int>(interval.count);
+    const auto month_of = [](sys_days of) {
+        const year_month_day date(of);
+        return date.year() / date.month();
+    };
+    if (interval.unit == Unit::month) return month_of(day) < month_of(begun) + months(count);
+    if (interval.unit == Unit::week) return day < begun - (weekday(begun) - Monday) + weeks(count);
+    return interval.unit == Unit::day && day < begun + days(count);
+}
+
+// A bar that is still running comes in two rows. The last one has the time of the last trade and tells of today,
+// or else of the whole bar anew: then both open alike.
+void join_running_bar(std::vector<BarRow>& rows, std::chrono::seconds ahead, Frequency interval) {
+    if (rows.size() < 2) return;
+    BarRow& bar = rows.end()[-2];
+    const BarRow& running = rows.back();
+    const auto begun = local_day(bar.time, ahead), day = local_day(running.time, ahead);
+    if (!begun || !day || !is_within(*begun, *day, interval)) return;
+    const auto& [open, high, low, close, volume] = running.candle;
+    bar.candle = {bar.candle.open, std::max(bar.candle.high, high), std::min(bar.candle.low, low), close,
+                  open == bar.candle.open ? volume : bar.candle.volume + volume};
+    bar.further = running.further;
+    rows.pop_back();
+}
+
+Result<Series> read_bars(const ChartResult& chart, const Wanted& wanted, bool is_adjusted) {
+    const auto& [times, indicators, meta] = chart;
     if (indicators.quote.empty()) return refuse_decoding("indicators.quote empty");
     const auto& [open, high, low, close, volume] = indicators.quote.front();
     const std::size_t count = times.size();
@@ -121,7 +162,10 @@ Result<Series> read_bars(const ChartResult& chart, bool is_adjusted) {
         rows.push_back(is_adjusted ? BarRow{time, adjusted(raw, adjusted_close), {raw.close}}
                                    : BarRow{time, raw, {adjusted_close}});
     }
-    return columns_of(rows, further_columns(is_adjusted));
+    std::int64_t seconds_ahead = 0;
+    (void)load(meta["gmtoffset"], seconds_ahead);
+    join_running_bar(rows, std::chrono::seconds(seconds_ahead % 86'400), wanted.interval);
+    return series_of(std::move(rows), wanted, further_columns(is_adjusted));
 }
 
 }  // namespace
@@ -132,7 +176,7 @@ Result<Series> Yahoo::bars(const Wanted& wanted, http::Transfers& transfers) con
     const std::int64_t first = std::max<std::int64_t>(0, to_seconds(wanted.since)),
                        last = wanted.until ? std::max<std::int64_t>(0, to_seconds(*wanted.until) - 1)
                                            : to_seconds(now_in_milliseconds());
-    if (last < first) return columns_of({}, further_columns(is_adjusted));
+    if (last < first) return series_of({}, wanted, further_columns(is_adjusted));
 
     const http::Request request{address("/v8/finance/chart/") + http::path_segment(wanted.symbol),
                                 {{"interval", *interval},
@@ -146,7 +190,7 @@ Result<Series> Yahoo::bars(const Wanted& wanted, http::Transfers& transfers) con
     const auto& [result, error] = document->chart;
     if (error) return refuse_error(*error);
     if (!result || result->empty()) return refuse_decoding("chart.result missing");
-    return read_bars(result->back(), is_adjusted);
+    return read_bars(result->back(), wanted, is_adjusted);
 }
 
 Result<std::vector<std::string>> Yahoo::tickers(http::Transfers&) const {

@@ -120,7 +120,9 @@ public:
     }
 
     Json save_state() const override {
-        return Json::Object{{"engine", run_.save()}, {Window::key, window_.save()}};
+        Json::Object state{{"engine", run_.save()}, {Window::key, window_.save()}};
+        save_reading(value_, state);
+        return state;
     }
     Status load_state(const Json& saved) override {
         if (Status status = expect_state_object(saved); !status) return within("trailing: ", std::move(status));
@@ -132,7 +134,7 @@ public:
             if (Status status = window_.load(saved[Window::key]); !status)
                 return within(fill("{}: ", Window::key), std::move(status));
         }
-        value_ = {};
+        load_reading(saved, value_);
         return {};
     }
 

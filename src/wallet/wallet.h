@@ -1,4 +1,4 @@
-// What every account offers to those who trade on it. So far the paper wallet is the only one.
+// What every account offers to those who trade on it, on paper or at a venue.
 //
 // A submission answers at once and never fills inside the call. Its fills come later, from advance, the
 // settling operations or poll_fills, and carry the id that the submission answered with. A refusal changes

@@ -13,7 +13,7 @@ import pandas
 import pytest
 import torvex
 from samples import CANDLES, FRAME
-from torvex import Atom, PairsStrategy, PaperWallet, Strategy, close, metrics, montecarlo, pick
+from torvex import Atom, PairsStrategy, PaperWallet, Strategy, close, load_spec, metrics, montecarlo, pick
 
 ROOT = pathlib.Path(__file__).parents[2]
 
@@ -36,6 +36,9 @@ def test_readme(monkeypatch):
             assert repr(eval(expression, names)).startswith(result.removesuffix("...")), expression
 
 
+SPEC = load_spec("!buy_and_hold {root: BTC}")
+DAYS = [{"BTC": candle} for candle in CANDLES]
+
 # What the examples in `help()` take for granted.
 NAMES = dict(
     vars(torvex) | vars(montecarlo),
@@ -50,6 +53,9 @@ NAMES = dict(
     trend=Strategy("BTC").long_on(close(pick("BTC")) > 100),
     pair=PairsStrategy("BTC", "ETH").on(close(pick("BTC")) > close(pick("ETH"))),
     strat=Strategy("BTC"),
+    spec=SPEC,
+    state=SPEC.warm_up(PaperWallet(10_000.0), DAYS),
+    today=DAYS,
     curve=[1.0, 2.0],
     returns=[0.1, 0.2],
     fills=[],
@@ -67,5 +73,5 @@ DOCUMENTED = {
 def test_help(name):
     names = dict(NAMES, wallet=PaperWallet(10_000.0))
     for block in re.findall(r"(?:^    .*\n?)+", DOCUMENTED[name], re.MULTILINE):
-        if "fetch(" not in block:
+        if not re.search(r"fetch\(|demo\(|mainnet\(", block):
             exec(textwrap.dedent(block).replace(">>> ", ""), names)

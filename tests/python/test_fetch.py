@@ -144,10 +144,11 @@ def test_columns_without_rows():
 
 
 def test_times_beyond_the_calendar_are_numbers():
-    times = [0, 253_402_300_799_999, 253_402_300_800_000, -1, -62_167_219_200_001, 2**63 - 1]
-    shown = ["1970-01-01T00:00:00Z", "9999-12-31T23:59:59.999Z", "253402300800000", "1969-12-31T23:59:59.999Z"]
-    answer = [[time, *BARS[0][1:]] for time in times]
-    assert fetch("dict", answer)[0]["time"] == [*shown, "-62167219200001", "9223372036854775807"]
+    times = [-62_167_219_200_001, -1, 0, 253_402_300_799_999, 253_402_300_800_000, 2**63 - 1]
+    shown = ["1969-12-31T23:59:59.999Z", "1970-01-01T00:00:00Z", "9999-12-31T23:59:59.999Z", "253402300800000"]
+    with Server(lambda request: [[time, *BARS[0][1:]] for time in times]) as server:
+        fetched = Binance(server.url).fetch("X", since="4000000d ago", output="dict")
+    assert fetched["time"] == ["-62167219200001", *shown, "9223372036854775807"]
 
 
 # --- addresses, headers and redirects ---

@@ -106,6 +106,33 @@ def test_statistics_are_asked_for_where_they_are_served():
     assert asked["/futures/data/openInterestHist"]["startTime"] == f"{today() - 60 * DAY}"
 
 
+def test_statistics_are_asked_for_in_spans_that_fit_a_page():
+    """Of a longer one the service may give the latest rows; and some spans may have none."""
+    spans = []
+
+    def answer(request):
+        if request.path != "/futures/data/takerlongshortRatio":
+            return []
+        first, last = int(request.query["startTime"]), int(request.query["endTime"])
+        spans.append((first - today()) // HOUR)
+        return futures(request)[-500:] if len(spans) != 2 else []
+
+    fetched, _ = fetch(live, answer, "5m", since="5d ago", until="today")
+    assert spans == [-120, -79, -37]
+    assert len(fetched["time"]) == 5 * 288 - 500
+
+
+def test_bars_of_three_days_begin_where_those_of_the_market_do():
+    def answer(request):
+        if request.path == "/fapi/v1/klines":
+            return [[JANUARY + day * DAY, *text(prices(JANUARY))] for day in (0, 3)]
+        return [{"fundingTime": JANUARY + 2 * DAY, "fundingRate": 1}] if request.path == "/fapi/v1/fundingRate" else []
+
+    fetched, _ = fetch(live, answer, "3d", since="2024-01-01", until="2024-01-08")
+    assert fetched["time"] == ["2024-01-01T00:00:00Z", "2024-01-04T00:00:00Z"]
+    assert fetched["funding_rate"][0] == 1
+
+
 def test_bars_alone():
     frame, asked = fetch(lambda url: BinanceFutures(bars_only=True, base_url=url), futures, "1h", "1d ago", "today")
     assert list(asked) == ["/fapi/v1/klines"]

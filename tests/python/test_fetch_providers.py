@@ -237,6 +237,27 @@ def test_values_in_rows(client, answer, column, values):
     assert repr(fetch(client, answer)[column]) == repr(values)
 
 
+def yahoo_chart(*rows):
+    times, *prices = zip(*rows)
+    return {"chart": {"result": [{"timestamp": times, "indicators": {"quote": [dict(zip(PRICES, prices))]}}]}}
+
+
+@pytest.mark.parametrize(
+    "client, unit, answer",
+    [
+        (Binance, 1, lambda *rows: [list(row) for row in rows]),
+        (Okx, 1, okx_rows),
+        (Kraken, 1000, lambda *rows: {"result": {"X": [[*row[:5], 0, row[5]] for row in rows]}}),
+        (Coinbase, 1000, lambda *rows: {"candles": [dict(zip(["start", *PRICES], row)) for row in rows]}),
+        (Yahoo, 1000, yahoo_chart),
+    ],
+)
+def test_rows_come_in_any_order_and_count_once(client, unit, answer):
+    sent = [(2, 1), (0, 2), (1, 3), (-1, 4), (0, 5), (48, 6), (1, 7)]  # an hour and a price
+    rows = [((JANUARY + hour * HOUR) // unit, *[price] * 5) for hour, price in sent]
+    assert fetch(client, answer(*rows))["close"] == [5, 7, 1]
+
+
 NOT_A_FLOAT = '"abc": invalid float literal'
 
 
@@ -414,20 +435,49 @@ def test_a_list_is_whole_or_none():
 
 def test_a_provider_that_repeats_itself_ends_the_pages():
     page = [[JANUARY + i, *BAR] for i in range(1000)]
-    assert len(fetch(Binance, page)["time"]) == 2000
-    assert len(fetch(Okx, okx_rows(*[[JANUARY + 2 * DAY - 1 - i, *BAR] for i in range(100)]))["time"]) == 200
+    assert len(fetch(Binance, page)["time"]) == 1000
+    assert len(fetch(Okx, okx_rows(*[[JANUARY + 2 * DAY - 1 - i, *BAR] for i in range(100)]))["time"]) == 100
 
 
-def test_bars_of_coinbase_between_two_spans_come_once():
-    bar = coinbase_row(start=JANUARY // 1000 + 1_080_000)
-    assert fetch(Coinbase, bar, until="2024-02-01")["time"] == ["2024-01-13T12:00:00Z"]
+NEW_YORK = -5 * 3600
+TOKYO = 9 * 3600
+
+
+@pytest.mark.parametrize(
+    "interval, ahead, begun, last, is_one",
+    [
+        ("1w", NEW_YORK, "2024-01-08T05:00", "2024-01-12T21:00", True),
+        ("1w", NEW_YORK, "2024-01-08T05:00", "2024-01-15T14:31", False),
+        ("1w", TOKYO, "2024-01-07T15:00", "2024-01-10T05:59", True),
+        ("1M", TOKYO, "2024-01-31T15:00", "2024-02-29T05:59", True),
+        ("1M", NEW_YORK, "2024-11-01T04:00", "2024-11-29T18:00", True),  # summer time has ended on the third
+        ("1M", NEW_YORK, "2024-10-01T04:00", "2024-11-01T04:00", False),
+        ("3M", NEW_YORK, "2024-01-01T05:00", "2024-03-28T20:00", True),
+        ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-08T21:00", True),
+        ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-09T14:31", False),
+        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T14:45", False),
+    ],
+)
+def test_a_running_bar_of_yahoo_is_one(interval, ahead, begun, last, is_one):
+    def fetched(open):
+        quote = {"open": [80, open], "high": [90, 95], "low": [70, 75], "close": [85, 88], "volume": [10, 4]}
+        times = [int(datetime.fromisoformat(f"{time}+00:00").timestamp()) for time in (begun, last)]
+        chart = {"meta": {"gmtoffset": ahead}, "timestamp": times, "indicators": {"quote": [quote]}}
+        answer = {"chart": {"result": [chart]}}
+        return list(fetch(Yahoo, answer, until="2025-01-01", interval=interval).values())
+
+    times, *bars = fetched(open=82)
+    assert times == ([f"{begun}:00Z"] if is_one else [f"{begun}:00Z", f"{last}:00Z"])
+    if is_one:
+        assert bars == [[80], [95], [70], [88], [14], [88]]
+        assert fetched(open=80)[5] == [4]  # the last row tells of the whole bar
 
 
 def test_adjusted_prices():
     def chart(adjusted, close=100):
         quote = {"open": [80, 1], "high": [120, 1], "low": [60, 1], "close": [close, 1], "volume": [10, None]}
         indicators = {"quote": [quote], "adjclose": [{"adjclose": adjusted}]}
-        return {"chart": {"result": [{"indicators": {"quote": []}}, {"timestamp": [0, 1], "indicators": indicators}]}}
+        return {"chart": {"result": [{"indicators": {"quote": []}}, {"timestamp": [JANUARY // 1000] * 2, "indicators": indicators}]}}
 
     def row(answer, **settings):
         return [values[0] for values in list(fetch(Yahoo, answer, **settings).values())[1:]]

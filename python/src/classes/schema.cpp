@@ -19,7 +19,9 @@ std::optional<std::string> text_of_type(std::optional<OverlayType> type) {
 
 std::vector<std::string> column_texts(const Schema& schema) {
     std::vector<std::string> texts;
-    for (const auto& [key, type] : schema.columns()) texts.push_back(fill("{}:{}", key, text_of_type(type)));
+    for (const auto& column : schema.columns()) {
+        texts.push_back(fill("{}:{}", column.key, text_of_type(column.type)));
+    }
     return texts;
 }
 

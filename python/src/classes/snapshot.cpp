@@ -39,7 +39,7 @@ bool is_empty(const Snapshot& snapshot) { return snapshot.size() == 0; }
 std::size_t size(const Snapshot& snapshot) { return snapshot.size(); }
 
 const Atom* sole_atom(const Snapshot& snapshot) {
-    const auto sole = snapshot.sole_atom();
+    const auto sole = snapshot.sole_entry();
     if (!sole) {
         raise(
             PyExc_ValueError,
@@ -49,7 +49,7 @@ const Atom* sole_atom(const Snapshot& snapshot) {
                 "(calendar reads, which only touch the shared timestamp).",
                 sole.error()));
     }
-    return *sole;
+    return *sole ? &(*sole)->atom : nullptr;
 }
 
 std::string write(const Snapshot& snapshot) {

@@ -67,8 +67,8 @@ Functions leaf_functions() {
         function<"pick", "symbol=None, freq=None, *, stream=None", pick>(
             "One series out of a `Snapshot`, as the `source=` of what reads bars.\n\n"
             "Names the asset by `symbol`, and where it has several series the one by its cadence `freq` or by its own\n"
-            "name `stream`. Without arguments it takes the only series that has a price, and raises `ValueError` on a\n"
-            "bar with several."),
+            "name `stream`; otherwise prices are those of the finest cadence. Without arguments it takes the only series\n"
+            "that has a price, and raises `ValueError` on a bar with several."),
     };
 }
 

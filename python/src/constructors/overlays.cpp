@@ -21,11 +21,17 @@ struct Column {
           atoms(atoms_of(take_atoms(arguments))) {
         if (!schema->index_of(key)) raise_unknown_key(*schema, key);
     }
+    // Atoms must carry the very schema. But a series out of snapshots can be joined of several, which have columns
+    // of their own: there the name counts.
+    AnyGet reader() const {
+        const bool is_picked = root_of(atoms) == Root::snapshot;
+        return reader_of(schema->columns()[*schema->index_of(key)], is_picked ? SchemaPtr() : schema);
+    }
     // Raises unless the column is of that type.
     template <class T>
     Carrier<T> reader(OverlayType type) {
-        const std::size_t index = value_or_raise(resolve(*schema, key, type));
-        return over(std::get<OperatorOf<T(Atom)>>(make::column(schema, index)), std::move(atoms));
+        (void)value_or_raise(resolve(*schema, key, type));
+        return over(make_operator(std::get<Get<T>>(reader())), std::move(atoms));
     }
 
     SchemaPtr schema;
@@ -39,9 +45,9 @@ AnyStrSource get_str(Arguments& arguments) { return Column(arguments).reader<Sha
 
 Ref get(Arguments& arguments) {
     Column column(arguments);
-    const std::size_t index = *column.schema->index_of(column.key);
-    return std::visit([&](auto reader) { return to_python(over(std::move(reader), std::move(column.atoms))); },
-                      make::column(column.schema, index));
+    return std::visit(
+        [&](auto reader) { return to_python(over(make_operator(std::move(reader)), std::move(column.atoms))); },
+        column.reader());
 }
 
 }  // namespace
@@ -51,7 +57,7 @@ Functions overlay_functions() {
         function<"get", "schema, key, source=None", get>(
             "Reads one overlay column of the atoms that carry `schema`.\n\n"
             "The column's type decides what comes back: an `Indicator`, a `Signal` or a\n"
-            "`StrSource`."),
+            "`StrSource`. Over a `pick()` the column is read by its name, whichever schema it is in."),
         function<"get_real", "schema, key, source=None", get_real>("Reads an overlay column of floats."),
         function<"get_bool", "schema, key, source=None", get_bool>("Reads an overlay column of bools."),
         function<"get_str", "schema, key, source=None", get_str>("Reads an overlay column of texts."),

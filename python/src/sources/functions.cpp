@@ -65,7 +65,10 @@ Functions source_functions() {
             "- \"binance-vision-futures\": the archive's USD-M tree: the same columns as \"binance-futures\", deeper but\n"
             "  about two days behind\n\n"
             "`freq` is a number and a unit (m, h, d, w, M). `since` and `until` are days such as \"2024-01-31\", \"today\"\n"
-            "or \"30d ago\"; `until` is exclusive. `output` is \"polars\", \"pandas\", or \"dict\" for a dict of lists."),
+            "or \"30d ago\"; `until` is exclusive. `output` is \"polars\", \"pandas\", or \"dict\" for a dict of lists.\n\n"
+            "Up to now, \"binance\", \"okx\", \"coinbase\", \"yfinance\" and \"binance-futures\" end with a bar that is still\n"
+            "forming. The prices of \"binance-vision-futures\" end with the last month that was published, and its other\n"
+            "columns go on: drop the rows without a close before a run, as `frame.dropna(subset=[\"close\"])` does."),
         function<"tickers", "provider", tickers>(
             "The symbols that a provider's `fetch` takes, sorted.\n\n"
             "`provider` is \"binance\", \"okx\", \"kraken\", \"coinbase\", \"cg\", \"binance-futures\", \"binance-vision\" or\n"

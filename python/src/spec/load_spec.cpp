@@ -1,7 +1,5 @@
 // load_spec(): the text of a document becomes a strategy that runs.
-#include "evaluation/run_document.h"
-#include "python/src/spec/documents.h"
-#include "python/src/strategies/run.h"
+#include "python/src/spec/runs.h"
 #include "python/src/toolkit/json.h"
 #include "spec/document/imports.h"
 
@@ -21,17 +19,10 @@ std::vector<std::string> reads(const StrategyDocument& spec) {
 }
 std::string write(const StrategyDocument& spec) { return fill("StrategySpec(kind='{}')", kind(spec)); }
 
-Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
-    PyObject* wallet = arguments.take_object();
-    const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
-    const Market market(snapshots);
-    SnapshotSource bars(snapshots);
-    return run(wallet, bars, [&](double equity) {
-        value_or_spec_error(check_symbols(spec, market));
-        auto strategy = spec.build(market.columns(), equity);
-        if (!strategy) raise(error_class(ErrorClass::SpecError), strategy.error().text_above_tags());
-        return std::move(*strategy);
-    });
+std::vector<PyMethodDef> spec_methods() {
+    Functions methods = run_methods();
+    std::ranges::copy(resumable_run_methods(), std::back_inserter(methods));
+    return methods;
 }
 
 }  // namespace
@@ -91,11 +82,7 @@ const ClassRow& class_row<StrategyDocument>() {
     static const ClassRow row = {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
-        .methods = {method<"run", "wallet, snapshots", run_spec>(
-            "Trade over bars, and return the `RunReport`.\n\n"
-            "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms.\n"
-            "Only atoms have times, for rules that read the calendar." +
-            what_a_run_leaves)},
+        .methods = spec_methods(),
         .properties = {property<kind>("kind", "\"single\", which presets are too."),
                        property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
                        property<reads>("reads",

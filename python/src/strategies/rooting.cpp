@@ -17,8 +17,9 @@ public:
 
     Maybe<Out> update(const Snapshot& bar) override {
         if (!this->shape().reads_input) return last_ = step(Atom{Candle{}, {}, {}});
-        const Atom* atom = only_.update(bar);
-        return last_ = atom && is_own(bar, atom) ? step(*atom) : Maybe<Out>();
+        const Snapshot::Entry* sole = sole_entry_or_stop(bar);
+        const bool is_own = sole && (!own_ || !sole->symbol || *sole->symbol == *own_);
+        return last_ = is_own ? step(sole->atom) : Maybe<Out>();
     }
     Maybe<Out> value() const override { return last_; }
     Readiness readiness() const override { return chain_->readiness(); }
@@ -38,16 +39,9 @@ private:
             return atom.candle ? chain_->update(*atom.candle) : Maybe<Out>();
         }
     }
-    bool is_own(const Snapshot& bar, const Atom* atom) const {
-        if (!own_) return true;
-        const auto entry =
-            std::ranges::find(bar.entries(), atom, [](const auto& entry) { return &entry.atom; });
-        return !entry->symbol || *entry->symbol == *own_;
-    }
 
     Chain<In, Out> chain_;
     OwnSymbol own_;
-    Pick only_;
     Maybe<Out> last_{};
 };
 

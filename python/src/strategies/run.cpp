@@ -1,24 +1,9 @@
 #include "python/src/strategies/run.h"
 
 #include "python/src/report/report_classes.h"
-#include "python/src/toolkit/interrupt.h"
-#include "python/src/wallet/account_classes.h"
+#include "python/src/wallet/wallet_methods.h"
 
 namespace torvex::python {
-namespace {
-
-// A Python wallet for the time of a run.
-class RunAccount {
-public:
-    explicit RunAccount(PyObject* wallet) : wallet_(wallet) { (*wallet_).begin_run({}); }
-    ~RunAccount() { (*wallet_).end_run(); }
-    PaperWallet& operator*() const { return *wallet_; }
-
-private:
-    Exclusive<PaperWallet> wallet_;
-};
-
-}  // namespace
 
 const std::string what_a_run_leaves =
     "\n\nWhat the wallet holds already is left alone, and the run trades with the rest of its equity. What the\n"
@@ -26,23 +11,49 @@ const std::string what_a_run_leaves =
     "or a stop of the strategy removes the stop and the take-profit that you have set on its symbol, and an order that has\n"
     "met no bar yet.";
 
-Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build) {
-    if (!is_instance<PaperWallet>(wallet)) {
+template <class W>
+bool LentWallet::take(PyObject* wallet) {
+    if (!is_instance<W>(wallet)) return false;
+    account_ = &*use_.emplace<Exclusive<W>>(wallet);
+    return true;
+}
+
+LentWallet::LentWallet(PyObject* wallet) {
+    if (take<PaperWallet>(wallet)) return;
+    if (!take<OkxWallet>(wallet) && !take<CoinbaseWallet>(wallet) && !take<KrakenWallet>(wallet)) {
         raise(PyExc_TypeError,
               "wallet must be a PaperWallet, an OkxWallet, a CoinbaseWallet, or a KrakenWallet");
     }
-    const RunAccount account(wallet);
+    const auto read = unlocked([&] { return static_cast<LiveWallet*>(account_)->refresh_account(); });
+    if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
+}
+
+PaperWallet* LentWallet::paper() const {
+    return std::holds_alternative<Exclusive<PaperWallet>>(use_) ? static_cast<PaperWallet*>(account_) : nullptr;
+}
+
+void LentWallet::expect_newest(std::size_t bars, const Snapshot* last) const {
+    using namespace std::chrono;
+    constexpr milliseconds longest_bar = days(40);
+    if (paper()) return;
+    const Atom* timed = last ? last->timed_atom() : nullptr;
+    const milliseconds opened(timed && timed->time ? timed->time->milliseconds : 0);
+    const bool is_old =
+        opened.count() > 0 && system_clock::now() - sys_time<milliseconds>(opened) > longest_bar;
+    if (bars <= 1 && !is_old) return;
+    raise(
+        PyExc_ValueError,
+        "a real account can only trade the newest bar: on older ones it would follow every old signal at today's "
+        "prices. Load the strategy as a document, let it take in earlier bars by `StrategySpec.warm_up`, and run it "
+        "over the last bar with `run_resumable`");
+}
+
+Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build) {
+    const RunAccount account(wallet, bars.size());
     // The clone shares no lines, position or book with the builder, nor with another run of it.
     const std::unique_ptr<Strategy> strategy = build((*account).equity())->clone();
-
-    SweepInterrupt interrupt;
-    InterruptibleBars watched(bars, interrupt);
-    RunReport report = [&] {
-        const LockReleased released;
-        return drive(*strategy, watched, *account);
-    }();
-    interrupt.raise_if_interrupted();
-    return new_object(std::move(report));
+    return new_object(
+        interruptibly(bars, [&](BarSource& watched) { return drive(*strategy, watched, *account); }));
 }
 
 }  // namespace torvex::python

@@ -1,11 +1,13 @@
-// Runs a strategy from Python: the one road of all builders.
+// Runs a strategy from Python: the one road of all builders and documents.
 #pragma once
 
 #include <functional>
+#include <variant>
 
 #include "backtest/drive.h"
 #include "python/src/feed/input.h"
-#include "python/src/toolkit/classes.h"
+#include "python/src/toolkit/interrupt.h"
+#include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
 
@@ -21,6 +23,56 @@ Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
 
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
+
+// Any Python wallet, for one call alone. A real account is read first: what is wrong with its keys or its line is told
+// before anything else happens.
+class LentWallet {
+public:
+    explicit LentWallet(PyObject* wallet);
+    Wallet& operator*() const { return *account_; }
+
+    PaperWallet* paper() const;  // null for a real account
+
+    // Refuses to trade over bars that are not the newest: a real account would follow every old signal today.
+    void expect_newest(std::size_t bars, const Snapshot* last = nullptr) const;
+
+private:
+    template <class W>
+    bool take(PyObject* wallet);
+
+    std::variant<std::monostate, Exclusive<PaperWallet>, Exclusive<OkxWallet>, Exclusive<CoinbaseWallet>,
+                 Exclusive<KrakenWallet>>
+        use_;
+    Wallet* account_ = nullptr;
+};
+
+// A Python wallet for the time of a run over so many bars.
+class RunAccount {
+public:
+    RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last = nullptr) : wallet_(wallet) {
+        wallet_.expect_newest(bars, last);
+        (*wallet_).begin_run({});
+    }
+    ~RunAccount() { (*wallet_).end_run(); }
+    Wallet& operator*() const { return *wallet_; }
+    const LentWallet& wallet() const { return wallet_; }
+
+private:
+    LentWallet wallet_;
+};
+
+// Gives what work(bars) returns. The interpreter lock is released meanwhile, and a signal ends the bars early.
+template <class Work>
+auto interruptibly(BarSource& bars, Work work) {
+    SweepInterrupt interrupt;
+    InterruptibleBars watched(bars, interrupt);
+    auto result = [&] {
+        const LockReleased released;
+        return work(watched);
+    }();
+    interrupt.raise_if_interrupted();
+    return result;
+}
 
 // The method `run` of a builder whose strategy takes snapshots.
 template <class Builder>

@@ -1,6 +1,7 @@
 // The Python classes of accounts, orders and trading costs, and the ways in which callers may write arguments.
 #pragma once
 
+#include "live/accounts.h"
 #include "python/src/toolkit/classes.h"
 #include "spec/costs/cost_config.h"
 #include "wallet/paper/paper_wallet.h"
@@ -9,6 +10,12 @@ namespace torvex::python {
 
 template <>
 const ClassRow& class_row<PaperWallet>();
+template <>
+const ClassRow& class_row<OkxWallet>();
+template <>
+const ClassRow& class_row<CoinbaseWallet>();
+template <>
+const ClassRow& class_row<KrakenWallet>();
 template <>
 const ClassRow& class_row<Fill>();
 template <>

@@ -81,15 +81,6 @@ void set_costs_for_all(PaperWallet& wallet, Arguments& arguments) {
     if (!symbols.empty()) set_costs(wallet, symbols, arguments);
 }
 
-std::string snapshot_state(const PaperWallet& wallet) { return wallet.snapshot_state().write(); }
-void restore_state(PaperWallet& wallet, Arguments& arguments) {
-    const auto state = parse_json(arguments.take<std::string_view>());
-    if (!state) raise(PyExc_ValueError, fill("parsing wallet state: {}", state.error().text()));
-    const Status status = wallet.restore_state(*state);
-    if (!status) raise(PyExc_ValueError, fill("restoring wallet state: {}", status.error().text()));
-    wallet.end_run();  // that the state was saved in: nobody here goes on with it
-}
-
 void set_retention(PaperWallet& wallet, PyObject* entries) {
     wallet.set_retention(argument_as<std::optional<std::uint64_t>>(entries, "entries"));
 }
@@ -133,10 +124,6 @@ const ClassRow& class_row<PaperWallet>() {
                 "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free."),
             method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
                 "The same for several symbols: all of them, or none where something is wrong."),
-            method<"snapshot_state", "", snapshot_state>(
-                "The account as JSON text, with the ids of its working orders and without its settings, costs and blotter."),
-            method<"restore_state", "state", restore_state>(
-                "Continue from the text of `snapshot_state`. A refused text changes nothing."),
         }),
         .properties = wallet_properties<PaperWallet>({
             property<&PaperWallet::deployment>("deployment", "The constructor's `leverage`."),

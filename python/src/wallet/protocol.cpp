@@ -5,8 +5,8 @@ namespace {
 
 constexpr const char* kDoc =
     "Anything `Strategy.run` / `StrategySpec.run` will trade into.\n\n"
-    "`PaperWallet` is registered as a virtual subclass, so `isinstance(w, torvex.Wallet)` is the way to ask. The "
-    "class mirrors the engine's `Wallet` interface.\n\n"
+    "`PaperWallet`, `OkxWallet`, `CoinbaseWallet` and `KrakenWallet` are registered as virtual subclasses, so "
+    "`isinstance(w, torvex.Wallet)` is the way to ask. The class mirrors the engine's `Wallet` interface.\n\n"
     "Common surface: position, price, equity, funds, can_short, quote_ccy, data_sources, leverage, update, set, "
     "set_position, close, set_stop, set_take_profit, set_limit, cancel, cancel_limit, cancel_protective, "
     "poll_fills, snapshot_state, restore_state.\n\n"
@@ -23,7 +23,8 @@ Ref wallet_protocol() {
     const Ref wallet = call(abstract.get(), to_python("Wallet"), tuple_of(), members);
 
     const Ref join = attribute(wallet.get(), "register");
-    for (PyTypeObject* account : {class_of<PaperWallet>()}) {
+    for (PyTypeObject* account : {class_of<PaperWallet>(), class_of<OkxWallet>(), class_of<CoinbaseWallet>(),
+                                  class_of<KrakenWallet>()}) {
         call(join.get(), Ref::to(reinterpret_cast<PyObject*>(account)));
     }
     return wallet;

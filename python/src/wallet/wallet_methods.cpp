@@ -1,33 +1,51 @@
 #include "python/src/wallet/wallet_methods.h"
 
+#include <typeinfo>
+
 namespace torvex::python::on_account {
 namespace {
+
+// Paper answers at once, and would only lose time by it.
+auto on(const Wallet& wallet, auto action) {
+    return typeid(wallet) == typeid(PaperWallet) ? action() : unlocked(action);
+}
+
+void check(const Refusable& cancelled) {
+    if (!cancelled) raise(PyExc_ValueError, text(cancelled.error()));
+}
 
 template <Submission (Wallet::*submit)(const Symbol&, double, Size)>
 Submission set_leg(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto trigger = arguments.take<double>();
     const auto size = arguments.take<std::optional<Size>>();
-    return (wallet.*submit)(symbol, trigger, size.value_or(Size::position_fraction(1.0)));
+    return on(wallet,
+              [&] { return (wallet.*submit)(symbol, trigger, size.value_or(Size::position_fraction(1.0))); });
 }
 
 }  // namespace
 
 std::vector<Fill> update(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
-    return wallet.update(symbol, coerce_bar(arguments.take_object()));
+    const Candle bar = coerce_bar(arguments.take_object());
+    return on(wallet, [&] { return wallet.update(symbol, bar); });
 }
 
 Submission set(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const Side side = parse_side(arguments.take<std::string_view>());
-    return wallet.set(symbol, side, coerce_size(arguments.take_object()));
+    const Size size = coerce_size(arguments.take_object());
+    return on(wallet, [&] { return wallet.set(symbol, side, size); });
 }
 Submission set_position(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
-    return wallet.set_position({symbol, arguments.take<double>()});
+    const auto target = arguments.take<double>();
+    return on(wallet, [&] { return wallet.set_position({symbol, target}); });
 }
-Submission close(Wallet& wallet, Arguments& arguments) { return wallet.close(arguments.take<Symbol>()); }
+Submission close(Wallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    return on(wallet, [&] { return wallet.close(symbol); });
+}
 Submission set_stop(Wallet& wallet, Arguments& arguments) {
     return set_leg<&Wallet::set_stop>(wallet, arguments);
 }
@@ -40,20 +58,35 @@ Submission set_limit(Wallet& wallet, Arguments& arguments) {
     PyObject* size = arguments.take_object();
     const auto limit = arguments.take<double>();
     const Side side = parse_side(side_text);
-    return wallet.set_limit(symbol, side, coerce_size(size), limit);
+    const Size amount = coerce_size(size);
+    return on(wallet, [&] { return wallet.set_limit(symbol, side, amount, limit); });
 }
 
-Refusable cancel(Wallet& wallet, Arguments& arguments) {
-    return wallet.cancel({arguments.take<std::uint64_t>()});
+void cancel(Wallet& wallet, Arguments& arguments) {
+    const OrderId id{arguments.take<std::uint64_t>()};
+    check(on(wallet, [&] { return wallet.cancel(id); }));
 }
-Refusable cancel_limit(Wallet& wallet, Arguments& arguments) {
-    return wallet.cancel_limit(arguments.take<Symbol>());
+void cancel_limit(Wallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    check(on(wallet, [&] { return wallet.cancel_limit(symbol); }));
 }
-Refusable cancel_protective(Wallet& wallet, Arguments& arguments) {
-    return wallet.cancel_protective(arguments.take<Symbol>());
+void cancel_protective(Wallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    check(on(wallet, [&] { return wallet.cancel_protective(symbol); }));
 }
 
-std::vector<Fill> poll_fills(Wallet& wallet, Arguments&) { return wallet.poll_fills(); }
+std::vector<Fill> poll_fills(Wallet& wallet, Arguments&) {
+    return on(wallet, [&] { return wallet.poll_fills(); });
+}
+
+std::string snapshot_state(const Wallet& wallet, Arguments&) { return wallet.snapshot_state().write(); }
+void restore_state(Wallet& wallet, Arguments& arguments) {
+    const auto state = parse_json(arguments.take<std::string_view>());
+    if (!state) raise(PyExc_ValueError, fill("parsing wallet state: {}", state.error().text()));
+    const Status status = wallet.restore_state(*state);
+    if (!status) raise(PyExc_ValueError, fill("restoring wallet state: {}", status.error().text()));
+    wallet.end_run();  // that the state was saved in: nobody here goes on with it
+}
 
 double position(const Wallet& wallet, Arguments& arguments) {
     return wallet.position(arguments.take<Symbol>()).units;

@@ -1,9 +1,17 @@
 // The Python methods and properties that every class of accounts has.
 #pragma once
 
+#include "python/src/toolkit/lock.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
+
+// Lets other threads go on while a venue takes its time to answer.
+template <class Action>
+auto unlocked(Action action) {
+    const LockReleased released;
+    return action();
+}
 
 // What the methods do on any account. Each reads its arguments before it touches the account.
 namespace on_account {
@@ -15,14 +23,16 @@ Submission close(Wallet& wallet, Arguments& arguments);
 Submission set_stop(Wallet& wallet, Arguments& arguments);
 Submission set_take_profit(Wallet& wallet, Arguments& arguments);
 Submission set_limit(Wallet& wallet, Arguments& arguments);
-Refusable cancel(Wallet& wallet, Arguments& arguments);
-Refusable cancel_limit(Wallet& wallet, Arguments& arguments);
-Refusable cancel_protective(Wallet& wallet, Arguments& arguments);
+void cancel(Wallet& wallet, Arguments& arguments);
+void cancel_limit(Wallet& wallet, Arguments& arguments);
+void cancel_protective(Wallet& wallet, Arguments& arguments);
 std::vector<Fill> poll_fills(Wallet& wallet, Arguments& arguments);
+void restore_state(Wallet& wallet, Arguments& arguments);
 
 double position(const Wallet& wallet, Arguments& arguments);
 std::optional<double> price(const Wallet& wallet, Arguments& arguments);
 std::optional<double> leverage(const Wallet& wallet, Arguments& arguments);
+std::string snapshot_state(const Wallet& wallet, Arguments& arguments);
 
 }  // namespace on_account
 
@@ -68,6 +78,10 @@ std::vector<PyMethodDef> wallet_methods(std::vector<PyMethodDef> own) {
             method<"cancel_protective", "symbol", change<W, cancel_protective>>(
                 "Drop the symbol's stop and take-profit."),
             method<"poll_fills", "", change<W, poll_fills>>("The fills that no bar reported: none on paper."),
+            method<"snapshot_state", "", ask<W, snapshot_state>>(
+                "The account as JSON text, with its working orders and without settings, costs, logs and keys."),
+            method<"restore_state", "state", change<W, restore_state>>(
+                "Continue from the text of `snapshot_state`. A refused text changes nothing."),
             method<"position", "symbol", ask<W, position>>("The units held, negative for a short."),
             method<"price", "symbol", ask<W, price>>("The last close that was fed, or None."),
             method<"leverage", "symbol", ask<W, leverage>>(

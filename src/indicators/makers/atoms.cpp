@@ -14,15 +14,9 @@ OperatorOf<bool(Atom)> rollover(CalendarField field) { return piped(calendar(fie
 OperatorOf<bool(Atom)> is_weekday() { return make_operator(IsWeekday()); }
 OperatorOf<bool(Atom)> is_weekend() { return make_operator(IsWeekend()); }
 
-ColumnReader column(SchemaPtr schema, std::size_t index) {
-    switch (schema->columns().at(index).type) {
-        case OverlayType::Real:
-            return make_operator(GetReal{std::move(schema), index});
-        case OverlayType::Bool:
-            return make_operator(GetBool{std::move(schema), index});
-        default:
-            return make_operator(GetStr{std::move(schema), index});
-    }
+ColumnReader column(const Schema::Column& column) {
+    return std::visit([](auto reader) -> ColumnReader { return make_operator(std::move(reader)); },
+                      reader_of(column));
 }
 
 }  // namespace torvex::make

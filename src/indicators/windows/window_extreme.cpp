@@ -77,7 +77,7 @@ Json WindowExtreme<extreme>::save() const {
     }
     Json::List deque;
     for (const Sample& sample : candidates | std::views::reverse)
-        deque.push_back(Json::List{sample.index, sample.value});
+        deque.push_back(Json::List{sample.index, torvex::save(sample.value)});
     return Json::Object{{"period", period_}, {"deque", std::move(deque)}, {"count", count_}};
 }
 

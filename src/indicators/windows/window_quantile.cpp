@@ -14,7 +14,7 @@ struct WindowQuantileRepr : SavedWindow<double> {
 
 Json WindowQuantile::save() const {
     const auto sorted = this->sorted();
-    Json::Object saved{{"sorted", Json::List(sorted.begin(), sorted.end())}};
+    Json::Object saved{{"sorted", save_items(sorted)}};
     save_fields(WindowQuantileRepr{{period(), window_.values()}}, saved);
     return saved;
 }

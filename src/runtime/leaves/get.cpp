@@ -11,4 +11,10 @@ Result<std::size_t> resolve(const Schema& schema, std::string_view key, OverlayT
                        type_name(expected)));
 }
 
+AnyGet reader_of(const Schema::Column& column, SchemaPtr only) {
+    if (column.type == OverlayType::Real) return GetReal{column.key, std::move(only)};
+    if (column.type == OverlayType::Bool) return GetBool{column.key, std::move(only)};
+    return GetStr{column.key, std::move(only)};
+}
+
 }  // namespace torvex

@@ -17,28 +17,25 @@ To fix, name the asset on the leaf:
 
 Note this is *not* how an absent series is reported. A strategy whose declared symbol does not quote on a given bar reads `None` and does not advance; a declared symbol absent from the entire stream is refused up front, by name.)";
 
-// The only atom with a candle, if there is one.
-const Atom* sole_atom(const Snapshot& snapshot) {
-    const auto sole = snapshot.sole_atom();
+// What a selector takes that matched nothing: the only series with prices, unless that one has other tags.
+const Atom* sole_atom_instead(const Snapshot& snapshot, const Selector& selector) {
+    const auto sole = snapshot.sole_entry();
+    if (!sole || !*sole) return nullptr;
+    const auto& [symbol, stream, atom] = **sole;
+    const auto differs = [](const auto& wanted, const auto& tag) { return wanted && tag && wanted != tag; };
+    if (differs(selector.symbol, symbol) || differs(selector.stream, stream)) return nullptr;
+    return &snapshot.atom_of(**sole);
+}
+
+}  // namespace
+
+const Snapshot::Entry* sole_entry_or_stop(const Snapshot& snapshot) {
+    const auto sole = snapshot.sole_entry();
     if (sole) return *sole;
     // The pattern holds braces of its own, so the count is put in by hand.
     std::string message(kSeveralSeries);
     throw Stopped(message.replace(message.find("{}"), 2, shown(sole.error())));
 }
-
-// What a selector takes that matched nothing: the only atom with a candle, unless that one has another symbol.
-const Atom* sole_atom_instead(const Snapshot& snapshot, const Selector& selector) {
-    const Snapshot::Entry* sole = nullptr;
-    for (const Snapshot::Entry& entry : snapshot.entries()) {
-        if (!entry.atom.is_priceable()) continue;
-        if (sole) return nullptr;
-        sole = &entry;
-    }
-    const bool other_symbol = sole && selector.symbol && sole->symbol && *sole->symbol != *selector.symbol;
-    return sole && !other_symbol ? &sole->atom : nullptr;
-}
-
-}  // namespace
 
 // A pick that can stop a run goes by row, so that all nodes have then taken the bars before the one that
 // stopped it.
@@ -49,9 +46,11 @@ Pick::Pick(Selector selector, bool sole_fallback)
 
 const Atom* Pick::update(const Snapshot& snapshot) {
     last_ = nullptr;  // a bar that stops the run leaves no atom of an earlier one behind
-    if (selector_.is_empty()) return last_ = sole_atom(snapshot);
-
-    last_ = snapshot.find(selector_);
+    if (selector_.is_empty()) {
+        const Snapshot::Entry* sole = sole_entry_or_stop(snapshot);
+        return last_ = sole ? &snapshot.atom_of(*sole) : nullptr;
+    }
+    last_ = selector_.stream ? snapshot.find(selector_) : snapshot.atom_of(*selector_.symbol);
     if (!last_ && sole_fallback_) last_ = sole_atom_instead(snapshot, selector_);
     return last_;
 }

@@ -6,16 +6,19 @@
 
 namespace torvex {
 
-// The atom that a selector names. An empty selector takes the only atom with a candle, and stops the run on a
-// bar with several.
+// The only entry with a candle, or null. Several stop the run.
+const Snapshot::Entry* sole_entry_or_stop(const Snapshot& snapshot);
+
+// The atom that a selector names: one without a stream takes all that there is of the symbol. An empty selector
+// takes the only series with a candle, and stops the run on a bar with several.
 class Pick final : public Cloned<Pick, Snapshot, Atom> {
 public:
     Pick() : Pick(Selector{}, false) {}
 
     static Pick matching(Selector selector) { return Pick(std::move(selector), false); }
 
-    // Where nothing matches it takes the only atom with a candle, unless that one has another symbol than the
-    // selector.
+    // Where nothing matches it takes the only series with a candle, unless that one has another symbol or stream
+    // than the selector.
     static Pick matching_or_sole(Selector selector) { return Pick(std::move(selector), true); }
 
     const Atom* update(const Snapshot& snapshot) override;
@@ -32,12 +35,10 @@ private:
     const Atom* last_ = nullptr;
 };
 
-// The first atom, whichever it is: for what all entries of a bar share, such as its time.
-class PickAny final : public Cloned<PickAny, Snapshot, Atom> {
+// The atom with the time of the bar, which all series share.
+class PickTimed final : public Cloned<PickTimed, Snapshot, Atom> {
 public:
-    const Atom* update(const Snapshot& snapshot) override {
-        return last_ = snapshot.size() ? &snapshot.entries().front().atom : nullptr;
-    }
+    const Atom* update(const Snapshot& snapshot) override { return last_ = snapshot.timed_atom(); }
     const Atom* value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = nullptr; }

@@ -9,7 +9,7 @@ template <class In, class Out, class... Ins>
 class OverNode final : public Cloned<OverNode<In, Out, Ins...>, In, Out> {
 public:
     OverNode(std::unique_ptr<Operator<Out, Ins...>> op, Chain<In, Ins>... sources)
-        : Cloned<OverNode, In, Out>(Shape::over({sources->shape()...})),
+        : Cloned<OverNode, In, Out>(shape_of(*op, {sources->shape()...})),
           op_(std::move(op)),
           sources_(std::move(sources)...) {}
     OverNode(const OverNode& other)
@@ -74,6 +74,12 @@ public:
     }
 
 private:
+    static Shape shape_of(const Operator<Out, Ins...>& op, std::initializer_list<Shape> sources) {
+        Shape shape = Shape::over(sources);
+        shape.reads_more |= op.reads_more();
+        return shape;
+    }
+
     template <class T>
     struct Room {
         static constexpr bool is_plain = std::is_trivially_copyable_v<Maybe<T>>;

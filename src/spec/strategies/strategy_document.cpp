@@ -1,5 +1,7 @@
 #include "spec/strategies/strategy_document.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"

@@ -13,7 +13,7 @@ std::optional<double> elapsed(const Desk& desk, std::optional<Timestamp> now) {
 }  // namespace
 
 void HoldingCosts::observe(const Desk& desk, const Symbol& symbol, const Atom& atom) {
-    if (!bar_time_) bar_time_ = atom.time;
+    bar_time_ = std::max(bar_time_, atom.time);  // symbols can have bars of several cadences
     const auto column = desk.costs_of(symbol).carry.column();
     const OverlayValue* cell = column && atom.overlays ? atom.overlays->get_by_key(*column) : nullptr;
     const double* rate = cell ? std::get_if<double>(cell) : nullptr;

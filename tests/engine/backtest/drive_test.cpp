@@ -26,7 +26,11 @@ public:
     std::optional<Attribution> take_attribution() override { return attribution; }
 
     std::vector<Units> owned_positions() const override { return {}; }
-    void force_rebalance(const std::vector<Symbol>*) override {}
+    void force_rebalance(const std::vector<Symbol>* held_out) override {
+        if (!held_out) return;
+        text += " rebalance";
+        for (const Symbol& symbol : *held_out) text += " but " + symbol.str();
+    }
     void reset() override {}
     Json save_state() const override { return {}; }
     Status load_state(const Json&) override { return {}; }
@@ -96,6 +100,53 @@ TEST(Drive, EndsTradingWithRuin) {
     EXPECT_TRUE(account.positions().empty());
 }
 
+// What a run is asked for at its end fills at the last close, but for a rebalance, which is the strategy's own.
+TEST(Drive, EndsAsItIsAsked) {
+    Diary strategy([](Wallet& account, std::size_t bar) {
+        if (bar == 0) account.set(btc, Side::buy, Size::units(4));
+    });
+    PaperWallet account(1000);
+    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 50});
+    for (Snapshot& bar : bars) bar.push(eth, {}, {flat(10), {}, {}});
+    SnapshotSource source(bars);
+    const Closeout closeout{.rebalances = true, .targets = {{eth, 3}, {btc, 1}, {sol, 1}}};
+    const RunReport report = drive(strategy, source, account, {.closeout = closeout});
+    EXPECT_EQ(
+        strategy.text,
+        "|0 trade filled 0|1 trade|2 rebalance but BTC but ETH but SOL trade filled 1 filled 2 refused 3");
+    EXPECT_EQ(told(report),
+              "1: buy 4 BTC at 100, market 0; 2: sell 3 BTC at 50, market 1; 2: buy 3 ETH at 10, market 2");
+    EXPECT_EQ(refused(report), "2: SOL 3");
+    EXPECT_EQ(report.equity_curve, (std::vector<double>{1000, 1000, 800}));
+
+    SnapshotSource nothing({});
+    const RunReport flat = drive(strategy, nothing, account, {.closeout = {.flattens = true}});
+    EXPECT_EQ(told(flat), "0: sell 3 ETH at 10, market 4; 0: sell 1 BTC at 50, market 5");
+    EXPECT_TRUE(flat.equity_curve.empty());
+}
+
+TEST(Drive, RebalancesAtOnceBetweenTwoBars) {
+    PaperWallet account(1000);
+    account.update(btc, flat(100));
+    Diary strategy([](Wallet& account, std::size_t) { account.set(btc, Side::buy, Size::units(4)); });
+    SnapshotSource nothing({});
+    const RunReport report = drive(strategy, nothing, account, {.closeout = {.rebalances = true}});
+    EXPECT_EQ(strategy.text, " rebalance trade filled 0");
+    EXPECT_EQ(told(report), "0: buy 4 BTC at 100, market 0");
+}
+
+// A warm-up submits nothing, and an account that is worth nothing meanwhile is left as it is.
+TEST(Drive, TakesBarsInWithoutTrading) {
+    Diary strategy;
+    PaperWallet account(1000);
+    hold(account, btc, -10, 100);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 300, 150});
+    SnapshotSource source(bars);
+    const RunReport report = drive(strategy, source, account, {.trades = false});
+    EXPECT_EQ(strategy.text, "|0|1|2");
+    EXPECT_EQ(report.equity_curve, (std::vector<double>{1000, -1000, 500}));
+}
+
 // The account sees the first bar of each symbol, and none that has no symbol.
 TEST(Drive, FeedsOneBarOfEachSymbol) {
     const StreamId daily("1d"), hourly("1h"), funding("funding");
@@ -108,7 +159,7 @@ TEST(Drive, FeedsOneBarOfEachSymbol) {
     Diary strategy;
     PaperWallet account(1000);
     run(strategy, {&bar, 1}, account);
-    EXPECT_EQ(account.price(btc), 100);
+    EXPECT_EQ(account.price(btc), 200) << "the finest cadence";
     EXPECT_EQ(account.price(eth), 50);
     EXPECT_FALSE(account.price(Symbol("")));
 }

@@ -26,7 +26,7 @@ TEST(Fields, SaveLoadAndClear) {
     Counter counter{.seen = 3, .previous = 1.5, .pair = {0.5, std::nan("")}, .steps = {1, 2}};
     const Json saved = save(counter);
     EXPECT_EQ(saved.write(),
-              R"({"base":2.0,"pair":[0.5,null],"period":14,"previous":1.5,"seen":3,"steps":[1,2]})");
+              R"({"base":2.0,"pair":[0.5,"NaN"],"period":14,"previous":1.5,"seen":3,"steps":[1,2]})");
 
     Counter loaded;
     EXPECT_EQ(refusal_of(load_fields(saved, loaded)), "loaded");
@@ -44,6 +44,7 @@ TEST(Fields, NameWhatCannotBeLoaded) {
         std::string refusal;
     } rows[] = {
         {R"({"seen":1,"pair":[0,0],"steps":[],"unknown":1})", "loaded"},
+        {R"({"seen":1,"pair":[null,"-inf"],"steps":[]})", "loaded"},
         {R"({"period":null,"seen":1,"pair":[0,0],"steps":[]})", "loaded"},
         {R"({"period":20})",
          "field `period`: state was saved with 20 but this run is configured with 14" + changed},

@@ -17,7 +17,8 @@ std::vector<Snapshot> waves(std::size_t count, auto stream) {
     std::vector<Snapshot> bars(count);
     for (std::size_t i = 0; i < count; ++i) {
         const double price = 100.0 + 10.0 * std::sin(0.1 * static_cast<double>(i));
-        bars[i].push(Symbol("BTC"), StreamId(stream(i)), {Candle{price, price + 1, price - 1, price, 1.0}, {}, {}});
+        bars[i].push(Symbol("BTC"), StreamId(stream(i)),
+                     {Candle{price, price + 1, price - 1, price, 1.0}, {}, {}});
     }
     return bars;
 }
@@ -61,7 +62,8 @@ TEST(RunDocument, ChargesTheCostsOfTheBarsInterval) {
 TEST(RunDocument, RefusesAnAccountThatCannotOpen) {
     AccountSettings account{.cash = 1000.0, .paper = {.leverage = 0.0}};
     EXPECT_EQ(account.check().error().text(), "leverage must be finite and > 0, got 0");
-    const Result<RunReport> report = run_document(read("!buy_and_hold {root: BTC}"), Market({}), account, never);
+    const Result<RunReport> report =
+        run_document(read("!buy_and_hold {root: BTC}"), Market({}), account, never);
     EXPECT_EQ(report.error().text(), "leverage must be finite and > 0, got 0");
 }
 

@@ -10,33 +10,41 @@
 namespace torvex::http {
 namespace {
 
-// Takes one connection, says its words, and nothing more.
-class SilentServer {
-public:
-    explicit SilentServer(std::string_view words) : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
+// A port of this machine on which somebody listens.
+struct Listener {
+    Listener() : socket(::socket(AF_INET, SOCK_STREAM, 0)) {
         sockaddr_in address{};
         address.sin_family = AF_INET;
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         socklen_t size = sizeof address;
-        bind(listener_, reinterpret_cast<sockaddr*>(&address), size);
-        listen(listener_, 1);
-        getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
-        port_ = std::to_string(ntohs(address.sin_port));
+        bind(socket, reinterpret_cast<sockaddr*>(&address), size);
+        listen(socket, 4);
+        getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+        port = std::to_string(ntohs(address.sin_port));
+    }
+    ~Listener() { close(socket); }
+    std::string address(const std::string& scheme = "http") const { return scheme + "://127.0.0.1:" + port; }
+
+    int socket;
+    std::string port;
+};
+
+// Takes one connection, says its words, and nothing more.
+class SilentServer : public Listener {
+public:
+    explicit SilentServer(std::string_view words) {
         speaker_ = std::thread([this, words] {
-            connection_ = accept(listener_, nullptr, nullptr);
+            connection_ = accept(socket, nullptr, nullptr);
             (void)!write(connection_, words.data(), words.size());
         });
     }
     ~SilentServer() {
         speaker_.join();
         close(connection_);
-        close(listener_);
     }
-    std::string address(const std::string& scheme) const { return scheme + "://127.0.0.1:" + port_; }
 
 private:
-    int listener_, connection_ = -1;
-    std::string port_;
+    int connection_ = -1;
     std::thread speaker_;
 };
 
@@ -57,6 +65,52 @@ TEST(Transfers, EndWhereAServerFallsSilent) {
     }
     EXPECT_EQ(ended, 3);
     EXPECT_LT(std::chrono::steady_clock::now() - start, seconds(5));
+}
+
+// Answers so many requests, and leaves the others without a word. It closes each connection, and doesn't say so.
+class ForgetfulServer : public Listener {
+public:
+    ForgetfulServer(std::string_view answer, int answers) {
+        speaker_ = std::thread([this, answer, answers] {
+            for (int left = answers, connection; (connection = accept(socket, nullptr, nullptr)) >= 0;) {
+                char request[4096];
+                const ssize_t size = read(connection, request, sizeof request);
+                requests_.emplace_back(request, static_cast<std::size_t>(std::max<ssize_t>(size, 0)));
+                if (left-- > 0) (void)!write(connection, answer.data(), answer.size());
+                close(connection);
+            }
+        });
+    }
+    ~ForgetfulServer() { requests(); }
+
+    // What has come in. Nothing does any more.
+    const std::vector<std::string>& requests() {
+        shutdown(socket, SHUT_RDWR);
+        if (speaker_.joinable()) speaker_.join();
+        return requests_;
+    }
+
+private:
+    std::vector<std::string> requests_;
+    std::thread speaker_;
+};
+
+// A second one could buy twice.
+TEST(Transfers, SendSomeRequestsOnceWhateverBecomesOfThem) {
+    ForgetfulServer server("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nOK", 1);
+    const Client client;
+    EXPECT_EQ(Transfers(client).get({server.address()})->body, "OK");
+    const Request order{.address = server.address() + "/order", .body = "{\"size\": 1}", .is_sent_once = true};
+    EXPECT_FALSE(Transfers(client).get(order));
+    ASSERT_EQ(server.requests().size(), 2);
+    EXPECT_TRUE(server.requests()[1].starts_with("POST /order HTTP/1.1\r\n"));
+    EXPECT_TRUE(server.requests()[1].ends_with("\r\n\r\n{\"size\": 1}"));
+}
+
+TEST(Transfers, SendNoBodyToAnotherAddress) {
+    ForgetfulServer server("HTTP/1.1 307 Elsewhere\r\nLocation: /there\r\nContent-Length: 0\r\n\r\n", 9);
+    EXPECT_EQ(Transfers(Client()).get({.address = server.address(), .body = "a secret"})->status, 307);
+    EXPECT_EQ(server.requests().size(), 1);
 }
 
 }  // namespace

@@ -156,9 +156,10 @@ TEST(Latch, HoldsAValueUntilTheNext) {
     const auto price = [](double close) { return Candle{0, 0, 0, close, 0}; };
     EXPECT_EQ(outputs(chain, {std::nullopt, price(1), std::nullopt, price(nan), std::nullopt}),
               (Outputs{"-", "1", "1", "NaN", "NaN"}));
-    // NaN has no saved form: the state that is loaded holds nothing.
-    EXPECT_TRUE(chain->load_state(chain->save_state()));
-    EXPECT_FALSE(chain->value());
+    const Json state = chain->save_state();
+    chain->reset();
+    EXPECT_TRUE(chain->load_state(state));
+    EXPECT_TRUE(chain->value() && std::isnan(*chain->value()));
     EXPECT_TRUE(chain->load_state(*parse_json(R"({"inner":{},"value":3})")));
     EXPECT_EQ(chain->value(), MaybeReal(3.0));
     EXPECT_EQ(chain->load_state(*parse_json(R"({"inner":{},"value":"3"})")).error().text(),

@@ -57,15 +57,15 @@ TEST(Calendar, HasNoValueOutsideItsYears) {
     }
 }
 
-TEST(Calendar, FollowsTheBarAndSavesNothingOfIt) {
+TEST(Calendar, FollowsTheBarAndSavesWhatItRead) {
     const auto hour = over(Calendar{CalendarField::hour}, atoms());
     const auto time = over(CurrentTime{}, atoms());
     const Timestamp extreme{std::numeric_limits<std::int64_t>::max()};
     hour->update({{}, {}, Timestamp{3'600'000}});
     EXPECT_EQ(hour->value(), MaybeReal(1.0));
-    EXPECT_EQ(hour->save_state().write(), R"({"source":null})");
-    EXPECT_TRUE(hour->load_state(*parse_json(R"({"source":5})")));
-    EXPECT_EQ(hour->value(), MaybeReal(1.0));
+    EXPECT_EQ(hour->save_state().write(), R"({"reading":1.0,"source":null})");
+    EXPECT_TRUE(hour->load_state(*parse_json(R"({"reading":2,"source":5})")));
+    EXPECT_EQ(hour->value(), MaybeReal(2.0));
     EXPECT_EQ(hour->load_state(5).error().text(), "expected a state object, got 5");
     hour->update({{}, {}, {}});
     EXPECT_FALSE(hour->value());

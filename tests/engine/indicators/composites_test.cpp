@@ -107,7 +107,8 @@ TEST(PairSpread, IsLeftMinusRightWhereBothHaveAPrice) {
     both.push(Symbol("A"), {}, {Candle{0, 0, 0, 105, 0}, {}, {}});
     auto spread = pair_spread(Symbol("A"), Symbol("B"));
     EXPECT_EQ(outputs_over(spread, {both, one, both}), "5 - 5");
-    EXPECT_EQ(spread->save_state().write(), R"({"lhs":{"source":null},"rhs":{"source":null}})");
+    EXPECT_EQ(spread->save_state().write(),
+              R"({"lhs":{"reading":105.0,"source":null},"reading":5.0,"rhs":{"reading":100.0,"source":null}})");
 }
 
 // Steps both signals of a breakout side by side, as a strategy does.

@@ -69,9 +69,9 @@ TEST(DocumentCrossing, IsSavedAsAComparisonBesideItsChanges) {
     crossing->update(9.0);
     crossing->update(11.0);
     const Json saved = crossing->save_state();
-    EXPECT_EQ(
-        saved.write(),
-        R"({"lhs":{"lhs":null,"rhs":null},"rhs":{"inner":{"lhs":null,"rhs":null},"prev":true,"value":true}})");
+    EXPECT_EQ(saved.write(),
+              R"({"lhs":{"lhs":null,"reading":true,"rhs":null},"reading":true,)"
+              R"("rhs":{"inner":{"lhs":null,"reading":true,"rhs":null},"prev":true,"value":true}})");
     ASSERT_TRUE(resumed->load_state(saved));
     EXPECT_EQ(resumed->update(12.0), false);
     EXPECT_EQ(resumed->load_state(*parse_json(R"({"lhs":{},"rhs":{"inner":{},"prev":"x"}})")).error().text(),

@@ -70,7 +70,7 @@ TEST(WindowStats, ReadsNoFiniteNumberWhileABadSampleIsHeld) {
         }
         WindowStats resumed(3);
         ASSERT_TRUE(resumed.load(window.save()));
-        EXPECT_TRUE(std::isnan(resumed.mean()));
+        EXPECT_EQ(plain(resumed.mean()), plain(window.mean()));
         for (WindowStats* whole : {&window, &resumed}) {
             whole->update(6.0);
             EXPECT_EQ(whole->mean(), 5.0);

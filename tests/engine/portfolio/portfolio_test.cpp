@@ -79,6 +79,26 @@ TEST(Portfolio, SharesANewPriceOutByWhatEachAskedFor) {
               "1: a buys 9.090909 BTC at 110; 1: b buys 9.090909 BTC at 110; 1: c sells 4.545455 BTC at 110");
 }
 
+TEST(Portfolio, EndsWhatItsChildrenHoldAgainstEachOther) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
+                                        {.name = "b", .enter_short = "10"},
+                                        {.name = "c", .enter_long = "10", .size = 0.5, .symbol = eth}});
+    const std::vector<Snapshot> bars(3, quotes({{btc, 100}, {eth, 50}}));
+    PaperWallet account(3000);
+    account.set_costs_for(eth, {FixedCommission{3}, {}, {}, {}});
+    SnapshotSource source(bars);
+    const RunReport report = drive(portfolio, source, account, {.closeout = {.flattens = true}});
+    EXPECT_EQ(
+        told(*report.attribution),
+        "1: c buys 10 ETH at 50 for 3; 1: a buys 10 BTC at 100, crossed; 1: b sells 10 BTC at 100, crossed; "
+        "2: c sells 10 ETH at 50 for 3; "
+        "2: a sells 10 BTC at 100, crossed; 2: b buys 10 BTC at 100, crossed");
+    EXPECT_TRUE(portfolio.owned_positions().empty());
+    const auto& equity = report.attribution->equity;
+    EXPECT_EQ(std::vector(equity.end() - 3, equity.end()), (std::vector{1000.0, 1000.0, 994.0}));
+    EXPECT_EQ(report.equity_curve.back(), 2994);
+}
+
 TEST(Portfolio, GoesOnWhileAChildHasNoReading) {
     Basket::Setup setup{.rules =
                             [](const Scope&) {

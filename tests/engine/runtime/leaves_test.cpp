@@ -10,13 +10,16 @@ namespace {
 Atom bar(double price) { return {Candle{price, price, price, price, 0.0}, {}, {}}; }
 const Atom no_candle{{}, {}, Timestamp{1}};
 
-// Entries as "tag=price", or "tag=" for an atom without a candle.
-Snapshot snapshot(std::initializer_list<std::pair<const char*, std::optional<double>>> entries) {
+// Entries as a symbol, perhaps with a stream ("BTC 1h"), and a price, or none for an atom without a candle.
+Snapshot snapshot(std::initializer_list<std::pair<std::string, std::optional<double>>> entries) {
     Snapshot snapshot;
-    for (const auto& [tag, price] : entries) {
+    for (const auto& [tags, price] : entries) {
+        const std::size_t end = std::min(tags.find(' '), tags.size());
         std::optional<Symbol> symbol;
-        if (*tag) symbol = Symbol(tag);
-        snapshot.push(symbol, {}, price ? bar(*price) : no_candle);
+        std::optional<StreamId> stream;
+        if (end > 0) symbol = Symbol(tags.substr(0, end));
+        if (end < tags.size()) stream = StreamId(tags.substr(end + 1));
+        snapshot.push(symbol, stream, price ? bar(*price) : no_candle);
     }
     return snapshot;
 }
@@ -35,7 +38,7 @@ std::string picked(Pick pick, const Snapshot& snapshot) {
 }
 
 TEST(Pick, TakesTheAtomThatItsSelectorNames) {
-    const Selector btc{Symbol("BTC"), {}}, hourly{{}, StreamId("1h")};
+    const Selector btc{Symbol("BTC"), {}}, hourly{{}, StreamId("1h")}, daily{Symbol("BTC"), StreamId("1d")};
     const struct {
         const char* what;
         Pick pick;
@@ -52,7 +55,10 @@ TEST(Pick, TakesTheAtomThatItsSelectorNames) {
         {"absent beside an untagged series", Pick::matching_or_sole(btc), snapshot({{"", 1}, {"A", {}}}), "1"},
         {"absent beside another symbol", Pick::matching_or_sole(btc), snapshot({{"ETH", 1}}), "nothing"},
         {"absent beside several", Pick::matching_or_sole(btc), snapshot({{"", 1}, {"", 2}}), "nothing"},
-        {"no such stream", Pick::matching_or_sole(hourly), snapshot({{"ETH", 1}}), "1"},
+        {"no stream at all", Pick::matching_or_sole(hourly), snapshot({{"ETH", 1}}), "1"},
+        {"absent beside another stream", Pick::matching_or_sole(daily), snapshot({{"BTC 1h", 1}}), "nothing"},
+        {"several streams", Pick::matching(btc), snapshot({{"BTC 1d", 1}, {"A", 2}, {"BTC 1h", 3}}), "3"},
+        {"one stream of several", Pick::matching(daily), snapshot({{"BTC 1h", 1}, {"BTC 1d", 2}}), "2"},
     };
     for (const auto& row : rows) EXPECT_EQ(picked(row.pick, row.snapshot), row.atom) << row.what;
 }
@@ -111,7 +117,7 @@ TEST(Get, ReadsTheRowsWithItsColumns) {
     for (const char* key : {"basis", "listed", "venue"}) {
         other.add_typed(key, *own->type_of(other.size()));
     }
-    auto funding = over(GetReal{own, 0}, Chain<Atom, Atom>(Identity<Atom>()));
+    auto funding = over(GetReal{"funding"}, Chain<Atom, Atom>(Identity<Atom>()));
     EXPECT_EQ(*funding->update(with(own, -0.0)), 0.0);
     for (const Atom& atom : {with(std::move(other).finish(), 1.0), with(own, {}), with(own, infinity),
                              with(own, std::nan("")), bar(1)}) {
@@ -120,17 +126,18 @@ TEST(Get, ReadsTheRowsWithItsColumns) {
     EXPECT_FALSE(funding->value());
 
     const Atom atom = with(own, {});
-    auto venue = over(GetStr{own, 2}, Chain<Atom, Atom>(Identity<Atom>()));
+    auto venue = over(GetStr{"venue"}, Chain<Atom, Atom>(Identity<Atom>()));
     EXPECT_TRUE(venue->update(atom)->is_same_object(std::get<SharedText>(*atom.overlays->get(2))));
 }
 
 TEST(Get, ChecksTheColumnOfASavedState) {
-    auto reader = over(GetReal{schema(), 0}, Chain<Atom, Atom>(Identity<Atom>()));
-    EXPECT_EQ(reader->save_state().write(), R"({"index":0,"source":null})");
+    auto reader = over(GetReal{"funding"}, Chain<Atom, Atom>(Identity<Atom>()));
+    EXPECT_EQ(reader->save_state().write(), R"({"key":"funding","source":null})");
     EXPECT_TRUE(reader->load_state(*parse_json("{}")));
-    EXPECT_EQ(reader->load_state(*parse_json(R"({"index":0.0})")).error().text(),
-              "field `index`: state was saved with 0.0 but this run is configured with 0 — resuming continues "
-              "the same strategy, so the document must not have changed");
+    EXPECT_EQ(
+        reader->load_state(*parse_json(R"({"key":"basis"})")).error().text(),
+        "field `key`: state was saved with \"basis\" but this run is configured with \"funding\" — resuming continues "
+        "the same strategy, so the document must not have changed");
 }
 
 TEST(Constant, HasItsValueBeforeAnyBarAndSlowsNothing) {

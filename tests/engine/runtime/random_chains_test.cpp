@@ -130,9 +130,7 @@ private:
         if constexpr (has_atoms) {
             return random_.one_of(Ways<double>{
                 [&] { return over(make::field(any_field()), grow<Atom>(random_.below(2))); },
-                [&] {
-                    return over(GetReal{schema, 0}, atoms());
-                },
+                [&] { return over(GetReal{"real"}, atoms()); },
                 [&] { return over(make::calendar(CalendarField::hour), atoms()); },
             })();
         } else if constexpr (has_bars) {
@@ -143,13 +141,13 @@ private:
     }
     Chain<In, bool> leaf(As<bool>) {
         if constexpr (has_atoms) {
-            if (random_.one_in(2)) return over(GetBool{schema, 1}, atoms());
+            if (random_.one_in(2)) return over(GetBool{"bool"}, atoms());
         }
         return over<In>(make::every(period()));
     }
     Chain<In, SharedText> leaf(As<SharedText>) {
         if constexpr (has_atoms) {
-            if (!random_.one_in(4)) return over(GetStr{schema, 2}, atoms());
+            if (!random_.one_in(4)) return over(GetStr{"str"}, atoms());
         }
         return ValueStr<In>(random_.one_of(texts));
     }

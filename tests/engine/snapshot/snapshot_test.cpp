@@ -100,16 +100,60 @@ TEST(Snapshot, AssigningReplacesEveryPartialMatch) {
     EXPECT_EQ(snapshot.size(), 1u);
 }
 
-TEST(Snapshot, HasASoleAtomAmongAnyNumberWithoutCandles) {
+OverlayInfo columns(std::initializer_list<std::pair<const char*, double>> cells) {
+    SchemaBuilder schema;
+    std::vector<OverlayCell> values;
+    for (const auto& [key, value] : cells) {
+        schema.add_typed(key, OverlayType::Real);
+        values.emplace_back(value);
+    }
+    return OverlayInfo(std::move(schema).finish(), std::move(values));
+}
+
+// Whatever their order is, and whether the snapshot is narrow or wide.
+TEST(Snapshot, JoinsTheEntriesOfASymbol) {
+    const Candle candle{1, 1, 1, 1, 1};
+    const Symbol btc("BTC");
+    std::vector<Snapshot::Entry> entries = {
+        {btc, StreamId("1d"), {candle, columns({{"volume", 24}, {"funding", 3}}), Timestamp{0}}},
+        {btc, StreamId("60m"), {Candle{2, 2, 2, 2, 2}, columns({{"volume", 1}}), {}}},
+        {btc, StreamId("dollar"), {candle, {}, Timestamp{9}}},
+        {btc, {}, {{}, columns({{"volume", 7}, {"interest", 5}}), {}}},
+    };
+    std::mt19937 random(3);
+    for (int round = 0; round < 50; ++round) {
+        std::ranges::shuffle(entries, random);
+        Snapshot snapshot;
+        const int others = round % 2 ? 1 : 40;
+        for (int i = 0; i < others; ++i) snapshot.push(Symbol("S" + std::to_string(i)), {}, bar(i));
+        for (const auto& [symbol, stream, atom] : entries) snapshot.push(symbol, stream, atom);
+
+        const Atom* joined = snapshot.atom_of(btc);
+        EXPECT_EQ(price(joined), 2.0);
+        EXPECT_EQ(joined->time, Timestamp{0});
+        for (const auto& [key, value] : {std::pair("volume", 1.0), {"funding", 3.0}, {"interest", 5.0}}) {
+            EXPECT_EQ(std::get<double>(*joined->overlays->get_by_key(key)), value) << key;
+        }
+        int symbols = 0;
+        snapshot.each_symbol([&](const Symbol& symbol, const Atom& atom) {
+            ++symbols;
+            EXPECT_EQ(&atom, snapshot.atom_of(symbol));
+        });
+        EXPECT_EQ(symbols, others + 1);
+        EXPECT_EQ(snapshot.timed_atom()->time, Timestamp{9});
+    }
+}
+
+TEST(Snapshot, HasASoleEntryAmongAnyNumberWithoutCandles) {
     Snapshot snapshot;
-    EXPECT_EQ(snapshot.sole_atom(), nullptr);
+    EXPECT_EQ(snapshot.sole_entry(), nullptr);
     snapshot.push({}, {}, without_candle(1));
-    EXPECT_EQ(snapshot.sole_atom(), nullptr);
+    EXPECT_EQ(snapshot.sole_entry(), nullptr);
     snapshot.push({}, {}, bar(7));
     snapshot.push({}, {}, without_candle(2));
-    EXPECT_EQ(price(snapshot.sole_atom().value()), 7.0);
+    EXPECT_EQ(price(&snapshot.sole_entry().value()->atom), 7.0);
     snapshot.push({}, {}, bar(8));
-    EXPECT_EQ(snapshot.sole_atom().error(), 2u);
+    EXPECT_EQ(snapshot.sole_entry().error(), 2u);
 }
 
 }  // namespace

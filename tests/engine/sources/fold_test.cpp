@@ -18,9 +18,9 @@ TEST(AFold, KeepsTheLatestLevelAndTheWholeSum) {
     fold.add(kHour + 50, 0, 2.0);
     fold.add(kHour + 10, 0, 1.0);
     fold.add(kHour + 50, 0, 3.0);
-    for (const int time : {30, 10, 20}) fold.add(kHour + time, 1, 0.5);
+    for (const int time : {30, 10, 20, 10, 30}) fold.add(kHour + time, 1, 0.5);  // two are sent again
     fold.add(2 * kHour, 1, std::nan(""));
-    fold.add(2 * kHour, 1, 1.0);
+    fold.add(2 * kHour + 1, 1, 1.0);
     const Series series = std::move(fold).finish();
     EXPECT_EQ(series.times, (std::vector{kHour, 2 * kHour}));
     EXPECT_TRUE(series.candles.empty());

@@ -20,7 +20,7 @@ PaperWallet busy_wallet() {
 TEST(SavedWallet, IsOneJsonObject) {
     EXPECT_EQ(
         busy_wallet().snapshot_state().write(),
-        R"({"bars":{"BTC":{"close":101.5,"high":null,"low":95.0,"open":100.0,"volume":100.0},)"
+        R"({"bars":{"BTC":{"close":101.5,"high":"NaN","low":95.0,"open":100.0,"volume":100.0},)"
         R"("ETH":{"close":50.0,"high":50.0,"low":50.0,"open":50.0,"volume":100.0}},)"
         R"("funds":850.0,"initial_funds":1000.0,"last_bar_time":86400000,)"
         R"("limits":{"SOL":{"id":5,"limit":19.5,"side":"Buy","size":{"Units":3.0}}},"next_id":6,)"

@@ -13,10 +13,10 @@ OperatorOf<double(Atom)> calendar() {
     return make::calendar(field);
 }
 
-// The series of a bar share its time, so the first one serves where none is named.
+// The series of a bar share its time, so whichever has one serves where none is named.
 template <auto maker>
 Result<AnyChain> of_time(Builder& builder, const NodePtr& source) {
-    Result<Chain<Snapshot, Atom>> atoms = source ? builder.series(source) : PickAny();
+    Result<Chain<Snapshot, Atom>> atoms = source ? builder.series(source) : PickTimed();
     if (!atoms) return std::unexpected(std::move(atoms.error()));
     return over_expressions(maker(), std::move(*atoms));
 }

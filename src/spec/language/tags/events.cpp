@@ -21,10 +21,10 @@ Result<AnyChain> changed(Builder& builder, const NodePtr& source) {
 
 Chain<Snapshot, bool> never() { return always(false); }
 
-// The series of a bar share its time, so the first one serves.
+// The series of a bar share its time, so whichever has one serves.
 template <auto maker>
 Chain<Snapshot, bool> day_kind() {
-    return over_expressions(maker(), Chain<Snapshot, Atom>(PickAny()));
+    return over_expressions(maker(), Chain<Snapshot, Atom>(PickTimed()));
 }
 
 Chain<Snapshot, bool> has_column(Builder& builder, const std::string& name) {

@@ -56,10 +56,15 @@ Result<AnyChain> column(Builder& builder, Chain<Snapshot, Atom> atoms, const std
     const SchemaPtr& schema = builder.context().schema;
     const auto index = schema->index_of(key);
     if (!index) return refuse_column(*schema, key);
+    const Schema::Column& column = schema->columns()[*index];
+    if (column.is_mixed) {
+        return refuse(fill("overlay column {} is {} in one series and of another type in the next", quoted(key),
+                           type_name(column.type)));
+    }
     const auto over_atoms = [&](auto reader) -> AnyChain {
         return over_expressions(std::move(reader), std::move(atoms));
     };
-    return std::visit(over_atoms, make::column(schema, *index));
+    return std::visit(over_atoms, make::column(column));
 }
 
 constexpr Tag kTags[] = {

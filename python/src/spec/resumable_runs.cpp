@@ -1,0 +1,124 @@
+// StrategySpec.run_resumable and StrategySpec.warm_up.
+#include "evaluation/resumable_run.h"
+#include "python/src/report/report_classes.h"
+#include "python/src/spec/runs.h"
+#include "python/src/strategies/run.h"
+#include "python/src/wallet/wallet_methods.h"
+
+namespace torvex::python {
+
+using Targets = std::map<Symbol, double>;
+template <>
+struct From<Targets> {
+    static Targets convert(PyObject* object) {
+        Targets targets;
+        const auto entries = From<Entries>::convert(object);
+        while (const Ref entry = next_item(entries.iterator)) {
+            const auto symbol = From<Symbol>::convert(PyTuple_GetItem(entry.get(), 0));
+            targets.emplace(symbol, From<double>::convert(PyTuple_GetItem(entry.get(), 1)));
+        }
+        return targets;
+    }
+};
+
+namespace {
+
+Closeout take_closeout(Arguments& arguments) {
+    Closeout closeout;
+    closeout.flattens = arguments.take<bool>();
+    closeout.targets = arguments.take<std::optional<Targets>>().value_or(Targets());
+    closeout.rebalances = arguments.take<bool>();
+    return closeout;
+}
+
+void check(const Closeout& closeout) {
+    if (closeout.flattens && closeout.rebalances) {
+        raise(PyExc_ValueError,
+              "flatten=True and rebalance=True contradict each other — a forced rebalance resizes the book the "
+              "flatten would then close. Pass one or the other.");
+    }
+    if (closeout.flattens && !closeout.targets.empty()) {
+        raise(
+            PyExc_ValueError,
+            "flatten=True and hold=... are the same instruction — flatten is hold at 0.0 for every open position. "
+            "Pass one or the other.");
+    }
+    for (const auto& [symbol, units] : closeout.targets) {
+        if (std::isfinite(units)) continue;
+        raise(PyExc_ValueError, fill("hold: `{}` can't be held at {} units", symbol.str(), units));
+    }
+}
+
+// A paper run trades on a copy of the account, so that one which fails or is interrupted leaves the wallet as it was.
+// What a real account has traded stays traded, and its state must reach the caller: Ctrl-C is taken, and ends nothing.
+ResumableRun::Part drive(const StrategyDocument& spec, PyObject* wallet, std::span<const Snapshot> snapshots,
+                         const RunState* resumed, const DriveOptions& options) {
+    const Market market(snapshots);
+    auto run = value_or_spec_error(ResumableRun::create(spec, market, resumed));
+    const LentWallet lent(wallet);
+    SnapshotSource bars(snapshots);
+    if (PaperWallet* paper = lent.paper()) {
+        PaperWallet account = *paper;
+        auto part = value_or_spec_error(interruptibly(
+            bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); }));
+        *paper = std::move(account);
+        return part;
+    }
+    if (options.trades) lent.expect_newest(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
+    auto part = unlocked([&] { return std::move(run).drive(*lent, bars, options); });
+    SweepInterrupt().look();
+    return value_or_spec_error(std::move(part));
+}
+
+Ref run_resumable(const StrategyDocument& spec, Arguments& arguments) {
+    PyObject* wallet = arguments.take_object();
+    PyObject* sequence = arguments.take_object();
+    const auto resumed = arguments.take<std::optional<RunState>>();
+    const Closeout closeout = take_closeout(arguments);
+    const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
+    check(closeout);
+    ResumableRun::Part part =
+        drive(spec, wallet, snapshots, resumed ? &*resumed : nullptr, {.closeout = closeout});
+    return tuple_of(new_object(std::move(part.report)), new_object(std::move(part.state)));
+}
+
+RunState warm_up(const StrategyDocument& spec, Arguments& arguments) {
+    PyObject* wallet = arguments.take_object();
+    PyObject* sequence = arguments.take_object();
+    const auto resumed = arguments.take<std::optional<RunState>>();
+    const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
+    return drive(spec, wallet, snapshots, resumed ? &*resumed : nullptr, {.trades = false}).state;
+}
+
+constexpr std::string_view kWhatIsRestored =
+    "\n\n`resume` puts the saved account into `wallet`: what was deposited or traded on it since is gone. Its settings\n"
+    "and costs are not saved, so a new wallet needs them set anew. A call that fails or is interrupted leaves `wallet`\n"
+    "as it was.\n\n"
+    "A real account goes on from its venue: the state says which orders it tracks, and what was ordered since is found\n"
+    "there. So write the state to a file after each call, and before the first one that trades. Such a call takes some\n"
+    "seconds, and Ctrl-C does not end it.";
+
+}  // namespace
+
+Functions resumable_run_methods() {
+    return {
+        method<"run_resumable", "wallet, snapshots, *, resume=None, flatten=False, hold=None, rebalance=False",
+               run_resumable>(
+            "Trade over the next bars of a run, and return the `RunReport` of these and the `RunState` to go on from:\n\n"
+            "    report, state = spec.run_resumable(wallet, today, resume=state)\n\n"
+            "All parts together trade as one run over all bars would. Pass each bar once, when it is finished:\n"
+            "`state.last_bar` tells the time of the last.\n\n"
+            "An instruction ends the part at its last close. `flatten=True` closes what the run holds.\n"
+            "`hold={\"BTC\": 0.5}` brings positions to as many units, negative for a short; 0 closes one.\n"
+            "`rebalance=True` has the strategy resize what it holds, but for what `hold` names; the orders fill on the\n"
+            "next bar. `snapshots` may be empty, to give an instruction between two bars: then all of it fills at once." +
+            std::string(kWhatIsRestored)),
+        method<"warm_up", "wallet, snapshots, *, resume=None", warm_up>(
+            "Take in bars that passed while a run was stopped, and return the `RunState` to go on from.\n\n"
+            "The strategy sees them but submits nothing: nobody could have traded at their prices. Orders that wait on\n"
+            "the account may still fill." +
+            std::string(kWhatIsRestored)),
+    };
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,112 @@
+// StrategySpec.run and StrategySpec.evaluate.
+#include "python/src/spec/runs.h"
+
+#include "evaluation/significance.h"
+#include "metrics/windows.h"
+#include "python/src/metrics/metric_classes.h"
+#include "python/src/report/report_classes.h"
+#include "python/src/strategies/run.h"
+#include "python/src/toolkit/json.h"
+
+namespace torvex::python {
+namespace {
+
+RunAccount account_for(PyObject* wallet, const Market& market) {
+    const std::span<const Snapshot> bars = market.bars();
+    return RunAccount(wallet, bars.size(), bars.empty() ? nullptr : &bars.back());
+}
+
+// Runs a document on a Python wallet.
+RunReport report_of(const StrategyDocument& spec, const Market& market, const RunAccount& account) {
+    value_or_spec_error(check_symbols(spec, market));
+    SnapshotSource bars(market.bars());
+    Result<RunReport> report =
+        interruptibly(bars, [&](BarSource& watched) { return run_document(spec, market, *account, watched); });
+    if (!report) raise(error_class(ErrorClass::SpecError), report.error().text_above_tags());
+    return std::move(*report);
+}
+
+Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
+    PyObject* wallet = arguments.take_object();
+    const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
+    const Market market(snapshots);
+    return new_object(report_of(spec, market, account_for(wallet, market)));
+}
+
+// --- evaluate ---------------------------------------------------------------------------------------------
+
+struct Wanted {
+    MetricSettings metrics;
+    std::optional<std::uint64_t> window;
+    std::optional<MonteCarloConfig> montecarlo;
+};
+
+// Refuses whatever it can before the account trades.
+Wanted take_wanted(Arguments& arguments) {
+    Wanted wanted;
+    wanted.metrics.bars_per_year = arguments.take<double>();
+    wanted.metrics.risk_free_rate = arguments.take<double>();
+    wanted.metrics.seconds_per_bar = arguments.take<std::optional<double>>();
+    wanted.window = arguments.take<std::optional<std::uint64_t>>();
+    wanted.montecarlo = arguments.take<std::optional<MonteCarloConfig>>();
+    if (wanted.window == 0) raise(PyExc_ValueError, "`windowed` must be positive");
+    if (wanted.montecarlo) value_or_spec_error(wanted.montecarlo->check());
+    return wanted;
+}
+
+Json evaluate(const StrategyDocument& spec, Arguments& arguments) {
+    PyObject* wallet = arguments.take_object();
+    PyObject* sequence = arguments.take_object();
+    const Wanted wanted = take_wanted(arguments);
+    const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
+    const Market market(snapshots);
+    const RunAccount account = account_for(wallet, market);
+    const RunReport report = report_of(spec, market, account);
+
+    SweepInterrupt interrupt;
+    return run_watched(interrupt, [&]() -> Json {
+        const std::atomic<bool>& stop = interrupt.stop();
+        Json::Object document = *save(metrics_of(report, wanted.metrics)).object();
+        if (wanted.montecarlo) {
+            const PaperWallet* paper = account.wallet().paper();
+            const PaperSettings settings = paper ? paper->settings() : PaperSettings();
+            document.emplace("montecarlo", save(significance_of(report, spec, market, settings, wanted.metrics,
+                                                                *wanted.montecarlo, stop)));
+        }
+        if (wanted.window) {
+            const auto windows = [&](auto cut) {
+                return save_items(cut(report, *wanted.window, wanted.metrics, stop));
+            };
+            document.emplace("windowed", windows(windowed_metrics));
+            document.emplace("rolling", windows(rolling_metrics));
+        }
+        return document;
+    });
+}
+
+}  // namespace
+
+Functions run_methods() {
+    return {
+        method<"run", "wallet, snapshots", run_spec>(
+            "Trade over bars, and return the `RunReport`.\n\n"
+            "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms.\n"
+            "Only atoms have times, for rules that read the calendar." +
+            what_a_run_leaves),
+        method<
+            "evaluate",
+            "wallet, snapshots, *, bars_per_year=252.0, risk_free_rate=0.0, seconds_per_bar=None, windowed=None, "
+            "montecarlo=None",
+            evaluate>(
+            "Trade over bars as `run` does, and return what that was worth: a dict with the sections \"run\",\n"
+            "\"returns\", \"risk_adjusted\", \"drawdown\" and \"trades\", as `evaluate_report` gives it.\n\n"
+            "`risk_free_rate` is a year's, as a fraction. With `seconds_per_bar` trades are also timed in seconds.\n"
+            "`windowed=50` adds the same for every 50 bars: \"windowed\" for one window after the other, and\n"
+            "\"rolling\" for each bar that a window can start at.\n\n"
+            "`montecarlo=MonteCarloConfig()` adds \"montecarlo\", which tells whether the result is more than\n"
+            "chance. The strategy then also trades on markets whose bars come in another order, on accounts with the\n"
+            "settings of `wallet` but free of costs: that makes the test stricter. It takes as long as all those runs,\n"
+            "and `wallet` has traded before it begins, also where Ctrl-C ends it.")};
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,138 @@
+#include "python/src/wallet/wallet_methods.h"
+
+namespace torvex::python {
+namespace {
+
+using Name = std::optional<std::string>;
+
+template <class T>
+T made_or_raise(Result<T> made) {
+    if (!made) raise(error_class(ErrorClass::WalletError), fill("decode error: {}", made.error().text()));
+    return std::move(*made);
+}
+
+OkxWallet make_okx(Arguments& arguments, bool is_demo) {
+    OkxAccess access;
+    access.api_key = arguments.take<std::string>();
+    access.api_secret = arguments.take<std::string>();
+    access.passphrase = arguments.take<std::string>();
+    access.td_mode = arguments.take<Name>().value_or(access.td_mode);
+    access.demo = is_demo;
+    return OkxWallet(std::move(access));
+}
+OkxWallet make_okx_demo(Arguments& arguments) { return make_okx(arguments, true); }
+OkxWallet make_okx_mainnet(Arguments& arguments) { return make_okx(arguments, false); }
+
+KrakenWallet make_kraken(Arguments& arguments) {
+    auto api_key = arguments.take<std::string>();
+    const auto api_secret = arguments.take<std::string>();
+    const auto quote_ccy = arguments.take<Name>();
+    return {made_or_raise(KrakenAccess::read(std::move(api_key), api_secret)), quote_ccy.value_or("USD")};
+}
+
+CoinbaseWallet make_coinbase(Arguments& arguments) {
+    auto key_name = arguments.take<std::string>();
+    const auto private_key = arguments.take<std::string>();
+    const auto quote_ccy = arguments.take<Name>();
+    return {{std::move(key_name), made_or_raise(SigningKey::read(private_key))}, quote_ccy.value_or("USD")};
+}
+
+template <class W>
+void refresh_account(W& wallet) {
+    const auto read = unlocked([&] { return wallet.refresh_account(); });
+    if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
+}
+double refresh_leverage(OkxWallet& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    const auto leverage = unlocked([&] { return wallet.refresh_leverage(symbol); });
+    if (!leverage) raise(PyExc_ValueError, leverage.error().text);
+    return *leverage;
+}
+template <class W>
+std::vector<std::string> errors(const W& wallet) {
+    return wallet.errors();
+}
+
+template <class W>
+std::vector<PyMethodDef> methods(std::vector<PyMethodDef> own) {
+    own.push_back(method<"refresh_account", "", refresh_account<W>>(
+        "Read balances, positions and orders now. Raises `WalletError` where the venue does not answer."));
+    own.push_back(method<"errors", "", errors<W>>("What the venue could not do or answer, oldest first."));
+    return wallet_methods<W>(std::move(own));
+}
+
+const std::string kAboutLiveAccounts =
+    "\n\nOrders are sent at once, and a call ends when their fate is known. Their fills come from the next `update` or\n"
+    "`poll_fills`. A stop and a take-profit are kept in step with the position, which a fill at the venue changes\n"
+    "as well. `errors()` tells what went wrong.\n\n"
+    "The account is read when it is first needed, and then at most once a second. The text of `snapshot_state`\n"
+    "holds the orders that the wallet tracks, so that another process can go on from it.";
+
+}  // namespace
+
+template <>
+const ClassRow& class_row<OkxWallet>() {
+    static const std::string doc =
+        "A real account that trades perpetual swaps on OKX, for USDT.\n\n"
+        "Symbols are written as the venue does, \"BTC-USDT-SWAP\", and amounts are in coins. The account's position mode\n"
+        "has to be net.\n\n"
+        "    wallet = OkxWallet.demo(api_key, api_secret, passphrase)\n"
+        "    wallet.update(\"BTC-USDT-SWAP\", 64_000.0)\n"
+        "    wallet.set(\"BTC-USDT-SWAP\", \"buy\", Size.value_frac(0.5))" +
+        kAboutLiveAccounts;
+    static const ClassRow row = {
+        .name = "OkxWallet",
+        .doc = doc.c_str(),
+        .methods = methods<OkxWallet>({
+            builder<"demo", "api_key, api_secret, passphrase, td_mode=None", make_okx_demo>(
+                "An account that trades with play money. It needs keys that were made for demo trading."),
+            builder<"mainnet", "api_key, api_secret, passphrase, td_mode=None", make_okx_mainnet>(
+                "An account that trades with real money. `td_mode` is \"cross\", or \"isolated\" margin."),
+            method<"refresh_leverage", "symbol", refresh_leverage>(
+                "Ask the venue for a symbol's leverage, which `leverage` then gives."),
+        }),
+        .properties = wallet_properties<OkxWallet>({}),
+    };
+    return row;
+}
+
+template <>
+const ClassRow& class_row<CoinbaseWallet>() {
+    static const std::string doc =
+        "A real account that trades spot products on Coinbase Advanced Trade.\n\n"
+        "Symbols are written with a hyphen, \"BTC-USD\", and all of them have to be paid for in `quote_ccy`.\n\n"
+        "    wallet = CoinbaseWallet.mainnet(key_name, private_key_pem)" +
+        kAboutLiveAccounts;
+    static const ClassRow row = {
+        .name = "CoinbaseWallet",
+        .doc = doc.c_str(),
+        .methods = methods<CoinbaseWallet>({
+            builder<"mainnet", "key_name, private_key_pem, quote_ccy=None", make_coinbase>(
+                "An account that trades with real money, in USD unless told otherwise."),
+        }),
+        .properties = wallet_properties<CoinbaseWallet>({}),
+    };
+    return row;
+}
+
+template <>
+const ClassRow& class_row<KrakenWallet>() {
+    static const std::string doc =
+        "A real account that trades spot pairs on Kraken.\n\n"
+        "Symbols are written together, \"XBTUSD\", and all of them have to be paid for in `quote_ccy`. Of a stop and a\n"
+        "take-profit only the stop rests at the venue; the profit is taken on the first bar that ends beyond it.\n\n"
+        "    wallet = KrakenWallet.mainnet(api_key, api_secret)" +
+        kAboutLiveAccounts;
+    static const ClassRow row = {
+        .name = "KrakenWallet",
+        .doc = doc.c_str(),
+        .methods = methods<KrakenWallet>({
+            builder<"mainnet", "api_key, api_secret, quote_ccy=None", make_kraken>(
+                "An account that trades with real money, in USD unless told otherwise."),
+        }),
+        .properties = wallet_properties<KrakenWallet>({}),
+    };
+    return row;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,140 @@
+#include "evaluation/resumable_run.h"
+
+#include <ranges>
+
+#include "base/text.h"
+#include "evaluation/run_document.h"
+
+namespace torvex {
+namespace {
+
+std::unexpected<Refusal> worded(const Refusal& refusal) { return refuse(refusal.text_above_tags()); }
+
+std::unexpected<Refusal> refuse_state(std::string reason) {
+    return std::unexpected(Refusal(std::move(reason)).within_tag("resume"));
+}
+
+// --- overlay columns --------------------------------------------------------------------------------------
+
+// A part without bars, or whose bars have no overlays, is built for the columns of the part before. They are saved
+// with the strategy that reads them.
+constexpr std::string_view kColumns = "columns";
+
+Json with_columns(const Json& strategy, const Schema& columns) {
+    if (columns.size() == 0) return strategy;
+    Json::List saved;
+    for (const Schema::Column& column : columns.columns()) {
+        saved.push_back(Json::List{column.key, type_name(column.type)});
+    }
+    Json::Object object = *strategy.object();
+    object.emplace(kColumns, std::move(saved));
+    return object;
+}
+
+SchemaPtr columns_of(const Json& strategy) {
+    SchemaBuilder columns;
+    std::vector<std::array<std::string, 2>> saved;
+    (void)load(strategy[kColumns], saved);
+    for (const auto& [key, name] : saved) {
+        for (const OverlayType type : {OverlayType::Real, OverlayType::Bool, OverlayType::Str}) {
+            if (name == type_name(type)) columns.add_typed(key, type);
+        }
+    }
+    return std::move(columns).finish();
+}
+
+// ----------------------------------------------------------------------------------------------------------
+
+std::optional<std::int64_t> last_time(std::span<const Snapshot> bars) {
+    for (const Snapshot& bar : bars | std::views::reverse) {
+        const Atom* timed = bar.timed_atom();
+        if (timed && timed->time) return timed->time->milliseconds;
+    }
+    return {};
+}
+
+// Ends the run on its account, in whichever way it comes to an end.
+struct EndOfRun {
+    Wallet& account;
+    ~EndOfRun() { account.end_run(); }
+};
+
+}  // namespace
+
+Result<ResumableRun> ResumableRun::create(const StrategyDocument& document, const Market& market,
+                                          const RunState* resumed) {
+    ResumableRun run(document, market, resumed);
+    run.columns_ = market.columns();
+    if (resumed) {
+        if (Status status = run.resume(); !status) return worded(status.error());
+    }
+    return run;
+}
+
+Status ResumableRun::resume() {
+    const std::string_view kind = kind_name(document_.kind());
+    if (resumed_->format_version != RunState::version) {
+        return refuse_state(fill("state format version {} does not match this build's {}",
+                                 resumed_->format_version, RunState::version));
+    }
+    if (resumed_->kind != kind) {
+        return refuse_state(
+            fill("state is for a `{}` strategy but this document is `{}`", resumed_->kind, kind));
+    }
+    if (columns_->size() == 0) columns_ = columns_of(resumed_->strategy);
+    // What it was built with is replaced by what was saved.
+    Result<std::unique_ptr<Strategy>> strategy = document_.build(columns_, 1.0);
+    if (!strategy) return std::unexpected(std::move(strategy.error()));
+    strategy_ = std::move(*strategy);
+    Status status = strategy_->load_state(resumed_->strategy);
+    if (!status) return refuse_state("strategy > " + status.error().text());
+    return {};
+}
+
+Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
+    const bool rebalances_at_once = options.closeout.rebalances && market_.bars().empty();
+    if (resumed_) {
+        if (Status status = account.restore_state(resumed_->wallet); !status) {
+            return within("!resume > wallet > ", std::move(status));
+        }
+        account.begin_run(strategy_->owned_positions());
+    } else {
+        account.begin_run({});
+        const bool needs_symbols = options.trades && !rebalances_at_once;
+        Status status = needs_symbols ? check_symbols(document_, market_) : Status();
+        if (!status) return worded(status.error());
+    }
+    // A strategy that goes on has its book already; an account with nothing left is refused all the same.
+    const double equity = account.equity();
+    if (!strategy_ || equity <= 0.0) {
+        Result<std::unique_ptr<Strategy>> strategy = document_.build(columns_, equity);
+        if (!strategy) return worded(strategy.error());
+        strategy_ = std::move(*strategy);
+    }
+    if (!rebalances_at_once || strategy_->is_ready()) return {};
+    const Refusal not_ready(
+        "the strategy has not finished warming up, so it has no sizing target to rebalance to — drive "
+        "the missing bars first (a resumed state carries the warm-up with it), or pass the bars along with the "
+        "instruction");
+    return worded(Refusal(not_ready).within_tag("rebalance"));
+}
+
+Result<ResumableRun::Part> ResumableRun::drive(Wallet& account, BarSource& bars,
+                                               const DriveOptions& options) && {
+    const EndOfRun end{account};
+    if (Status status = open(account, options); !status) return std::unexpected(std::move(status.error()));
+    RunReport report = torvex::drive(*strategy_, bars, account, options);
+    return Part{std::move(report), state(account)};
+}
+
+RunState ResumableRun::state(const Wallet& account) const {
+    const RunState before = resumed_ ? *resumed_ : RunState();
+    const std::optional<std::int64_t> last_bar = last_time(market_.bars());
+    return {.kind = std::string(kind_name(document_.kind())),
+            .last_bar = last_bar ? last_bar : before.last_bar,
+            .bars_seen = before.bars_seen + market_.bars().size(),
+            .strategy = with_columns(strategy_->save_state(), *columns_),
+            .wallet = account.snapshot_state()};
+}
+
+}  // namespace torvex

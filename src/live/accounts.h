@@ -1,0 +1,35 @@
+// The accounts of the three venues.
+#pragma once
+
+#include "live/live_wallet.h"
+#include "live/venue/coinbase.h"
+#include "live/venue/kraken.h"
+#include "live/venue/okx.h"
+
+namespace torvex {
+
+class OkxWallet final : public LiveWallet {
+public:
+    explicit OkxWallet(OkxAccess access) : LiveWallet(std::make_unique<OkxBackend>(std::move(access))) {}
+
+    // That of a position, or else what was asked for last.
+    std::optional<double> leverage(const Symbol& symbol) const override;
+    Answer<double> refresh_leverage(const Symbol& symbol);
+
+private:
+    SymbolTable<double> leverage_;
+};
+
+class KrakenWallet final : public LiveWallet {
+public:
+    KrakenWallet(KrakenAccess access, std::string quote_ccy)
+        : LiveWallet(std::make_unique<KrakenBackend>(std::move(access), std::move(quote_ccy))) {}
+};
+
+class CoinbaseWallet final : public LiveWallet {
+public:
+    CoinbaseWallet(CoinbaseAccess access, std::string quote_ccy)
+        : LiveWallet(std::make_unique<CoinbaseBackend>(std::move(access), std::move(quote_ccy))) {}
+};
+
+}  // namespace torvex

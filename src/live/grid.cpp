@@ -1,0 +1,66 @@
+#include "live/grid.h"
+
+#include <charconv>
+#include <cmath>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "wallet/rules.h"
+
+namespace torvex {
+namespace {
+
+std::string fixed(double value, std::size_t decimals) {
+    char text[400];
+    const auto written = std::to_chars(text, std::end(text), value, std::chars_format::fixed,
+                                       static_cast<int>(std::min<std::size_t>(decimals, 30)));
+    return {text, written.ptr};
+}
+
+}  // namespace
+
+double InstrumentGrid::lots(double units) const {
+    const double size = units / contract_value;
+    if (lot_step <= 0.0) return units;
+    const double lots = size / lot_step, nearest = std::round(lots);
+    const double whole = std::fabs(lots - nearest) < 1e-6 ? nearest : std::floor(lots);
+    return whole * lot_step * contract_value;
+}
+
+double InstrumentGrid::on_tick(double price) const {
+    return tick > 0.0 ? std::round(price / tick) * tick : price;
+}
+
+bool InstrumentGrid::is_too_small(double units, double price) const {
+    const double size = units / contract_value;
+    return is_flat(size) || size < min_size * (1 - 1e-9) || units * price < min_cost;
+}
+
+std::string InstrumentGrid::size_text(double units) const {
+    return fixed(units / contract_value, lot_decimals);
+}
+std::string InstrumentGrid::price_text(double price) const { return fixed(price, tick_decimals); }
+
+std::size_t decimals_of(std::string_view text) {
+    const Result<double> step = parse_real(text);
+    if (!step || !std::isfinite(*step)) return 0;
+    const std::string digits = plain(*step);
+    const std::size_t point = digits.find('.');
+    return point == digits.npos ? 0 : digits.size() - point - 1;
+}
+
+std::optional<double> parse_num(const Json& value) {
+    double number = std::nan("");
+    if (const std::string* text = value.text()) {
+        number = parse_real(*text).value_or(number);
+    } else if (const double* real = value.real()) {
+        number = *real;
+    } else if (const std::uint64_t* whole = value.unsigned_integer()) {
+        number = static_cast<double>(*whole);
+    } else if (const std::int64_t* negative = value.negative_integer()) {
+        number = static_cast<double>(*negative);
+    }
+    return std::isfinite(number) ? std::optional(number) : std::nullopt;
+}
+
+}  // namespace torvex

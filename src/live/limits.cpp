@@ -1,0 +1,83 @@
+#include <algorithm>
+
+#include "live/live_wallet.h"
+
+namespace torvex {
+namespace {
+
+bool is_limit(const LiveOrder& order) { return order.kind == OrderKind::limit; }
+
+}  // namespace
+
+Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, double limit) {
+    const OrderId id = state().next_id.take();
+    const auto fail = [&](const LiveError& error) { return this->fail(id, symbol, OrderKind::limit, error); };
+    if (!(limit > 0.0) || !std::isfinite(limit)) {
+        return fail(decode_error(fill("limit price must be positive, got {}", limit)).error());
+    }
+    if (!std::isfinite(size.number))
+        return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
+    const Answer<InstrumentGrid> grid = prepare(symbol);
+    if (!grid) return fail(grid.error());
+
+    const Trade trade{id, OrderKind::limit, symbol, toward(side, units_of(size, symbol, limit)), false};
+    const double held = own(symbol), price = grid->on_tick(limit);
+    if (const auto error = conflict(trade, held)) return fail(*error);
+    const Side direction = trade.target > held ? Side::buy : Side::sell;
+    double units = std::fabs(trade.target - held);
+    if (traits_.is_spot && direction == Side::sell) units = std::fmin(units, std::fmax(held, 0.0));
+    units = grid->lots(units);
+    if (grid->is_too_small(units, price)) return id;
+
+    const auto same = std::ranges::find_if(state().orders, [&](const LiveOrder& order) {
+        return order.symbol == symbol && is_own(order) && is_limit(order) && !order.is_over &&
+               order.side == direction && is_flat(order.price - price, price) &&
+               is_flat(order.left() - units, units);
+    });
+    if (same != state().orders.end()) return same->id;
+    // On spot, the coins that a stop holds can't be sold by a limit as well.
+    const bool frees = traits_.is_spot && direction == Side::sell;
+    if (!withdraw_all(symbol,
+                      [&](const LiveOrder& order) { return is_limit(order) || (frees && order.is_leg()); })) {
+        return fail(decode_error(fill("the resting orders of {} can't be taken back", symbol.str())).error());
+    }
+    const Answer<void> placed = own(symbol) == held
+                                    ? flow_->place({.symbol = symbol,
+                                                    .side = direction,
+                                                    .kind = OrderKind::limit,
+                                                    .units = units,
+                                                    .asked = units,
+                                                    .price = price,
+                                                    .is_of_run = state().run.has_value(),
+                                                    .id = id})
+                                    : decode_error("an order that it replaces has traded meanwhile");
+    if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+    return placed ? Submission(id) : fail(placed.error());
+}
+
+Refusable LiveWallet::cancel_limit(const Symbol& symbol) {
+    if (withdraw_all(symbol, is_limit)) return {};
+    return std::unexpected(WalletError::venue_failure);
+}
+
+Refusable LiveWallet::cancel(OrderId id) {
+    for (auto& [symbol, guards] : state().guards) {
+        for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
+            if (!*guard || (*guard)->id != id) continue;
+            guard->reset();
+            const Answer<void> kept = keep_guarded(symbol);
+            const bool rests = std::ranges::any_of(state().orders, [&](const LiveOrder& order) {
+                return order.id == id && is_own(order) && !order.is_over;
+            });
+            if (!rests) return {};
+            if (!kept) flow_->log.add(kept.error());
+            return std::unexpected(WalletError::venue_failure);
+        }
+    }
+    const auto order = std::ranges::find(state().orders, id, &LiveOrder::id);
+    if (order == state().orders.end() || !is_own(*order) || flow_->withdraw(std::string(order->client_id)))
+        return {};
+    return std::unexpected(WalletError::venue_failure);
+}
+
+}  // namespace torvex

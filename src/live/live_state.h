@@ -1,0 +1,98 @@
+// What a live account must know beside what its venue tells: all of it is saved, so that another process goes on
+// from there. Nobody has to save it in time: whatever was ordered later is found by the mark of the orders.
+#pragma once
+
+#include "live/live_order.h"
+#include "wallet/ledger.h"
+
+namespace torvex {
+
+// A stop or a take-profit, as it was asked for. An order at the venue stands for it as well as it can.
+struct Guard {
+    double trigger = 0.0;
+    Size size = Size::position_fraction(1.0);
+    OrderId id{};
+
+    static constexpr const char* name = "struct Guard";
+    static constexpr auto fields() {
+        return std::tuple{state("trigger", &Guard::trigger), state("size", &Guard::size),
+                          state("id", &Guard::id)};
+    }
+};
+
+struct Guards {
+    std::optional<Guard> stop{}, take_profit{};
+
+    std::optional<Guard>& of(OrderKind kind) { return kind == OrderKind::take_profit ? take_profit : stop; }
+
+    static constexpr const char* name = "struct Guards";
+    static constexpr auto fields() {
+        return std::tuple{state("stop", &Guards::stop), state("take_profit", &Guards::take_profit)};
+    }
+};
+
+// A run that trades on the account, beside what its user holds and trades himself.
+struct LiveRun {
+    Ledger own{};              // what the run owns, as far as its strategy was told
+    double others_cash = 0.0;  // the part of the account's cash that is not the run's
+
+    static constexpr const char* name = "struct LiveRun";
+    static constexpr auto fields() {
+        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash)};
+    }
+};
+
+// Ids, each with a time in milliseconds since 1970.
+struct Times {
+    std::map<std::string, std::int64_t> by_id{};
+
+    Json save() const { return Json::Object(by_id.begin(), by_id.end()); }
+    Status load(const Json& saved) { return torvex::load(saved, by_id); }
+
+    bool contains(const std::string& id) const { return by_id.contains(id); }
+    void forget_before(std::int64_t time, auto is_needed) {
+        std::erase_if(by_id, [&](const auto& entry) { return entry.second < time && !is_needed(entry.first); });
+    }
+};
+
+// Which of the account's executions have been seen: all before a time, and those of the ids.
+struct SeenFills {
+    std::optional<std::int64_t> since{};  // none before the first look
+    Times ids{};
+
+    static constexpr const char* name = "struct SeenFills";
+    static constexpr auto fields() {
+        return std::tuple{state("since", &SeenFills::since), state("ids", &SeenFills::ids)};
+    }
+};
+
+struct LiveState {
+    std::string venue{};
+    std::string mark{};           // what the client ids of the orders begin with
+    std::int64_t last_stamp = 0;  // what the last of them ends with
+    OrderId next_id{};
+    std::vector<LiveOrder> orders{};  // that are not over, or whose trades were not all told
+    SymbolTable<Guards> guards{};
+    SymbolTable<Guards> users_guards{};  // those that a run has found
+    SymbolTable<double> marks{};         // the last prices that were fed
+    std::optional<LiveRun> run{};        // that is on
+    SeenFills seen{};
+    Times own_ids{};  // the venue's ids of our orders, and when they were last needed
+
+    static constexpr const char* name = "struct LiveState";
+    static constexpr auto fields() {
+        return std::tuple{state("venue", &LiveState::venue),
+                          state("mark", &LiveState::mark),
+                          state("last_stamp", &LiveState::last_stamp),
+                          state("next_id", &LiveState::next_id),
+                          state("orders", &LiveState::orders),
+                          state("guards", &LiveState::guards),
+                          state("users_guards", &LiveState::users_guards),
+                          state("marks", &LiveState::marks),
+                          state("run", &LiveState::run),
+                          state("seen", &LiveState::seen),
+                          state("own_ids", &LiveState::own_ids)};
+    }
+};
+
+}  // namespace torvex

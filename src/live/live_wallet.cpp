@@ -1,0 +1,227 @@
+#include "live/live_wallet.h"
+
+#include <algorithm>
+#include <set>
+
+namespace torvex {
+
+LiveWallet::LiveWallet(std::unique_ptr<VenueBackend> venue)
+    : traits_(venue->traits()), flow_(std::make_shared<OrderFlow>(std::move(venue))) {}
+
+// --- the account ------------------------------------------------------------------------------------------
+
+Units LiveWallet::position(const Symbol& symbol) const {
+    return {symbol, state().run ? state().run->own.position(symbol) : flow_->held(symbol)};
+}
+
+double LiveWallet::own(const Symbol& symbol) const {
+    double units = position(symbol).units;
+    if (!state().run) return units;
+    for (const LiveOrder& order : state().orders) {
+        if (order.symbol == symbol && is_own(order)) units += toward(order.side, order.untold().units);
+    }
+    return units;
+}
+
+std::optional<double> LiveWallet::price(const Symbol& symbol) const {
+    const double* mark = state().marks.find(symbol);
+    return mark ? std::optional(*mark) : std::nullopt;
+}
+
+double LiveWallet::price_of(const Symbol& symbol) const {
+    if (const double* mark = state().marks.find(symbol)) return *mark;
+    const auto holding = flow_->account().holdings.find(venue().asset_of(symbol));
+    return holding == flow_->account().holdings.end() ? 0.0 : holding->second.price.value_or(0.0);
+}
+
+std::vector<Units> LiveWallet::positions() const {
+    if (state().run) return state().run->own.held();
+    std::set<Symbol> symbols;
+    for (const auto& [symbol, mark] : state().marks) symbols.insert(symbol);
+    if (!traits_.is_spot) {
+        for (const auto& [name, holding] : flow_->account().holdings) symbols.insert(Symbol(name));
+    }
+    std::vector<Units> positions;
+    std::set<std::string> assets;  // which several symbols can trade, though there is only one balance
+    for (const Symbol& symbol : symbols) {
+        const Units held = position(symbol);
+        if (!is_flat(held.units) && assets.insert(venue().asset_of(symbol)).second) positions.push_back(held);
+    }
+    return positions;
+}
+
+double LiveWallet::equity() const {
+    const auto price_of = [&](const Symbol& symbol) { return this->price_of(symbol); };
+    if (state().run) return state().run->own.equity(price_of);
+    const auto value = [&](const Units& held) { return held.units * price_of(held.symbol); };
+    return marked_sum(flow_->account().cash, positions() | std::views::transform(value));
+}
+
+std::optional<double> LiveWallet::leverage(const Symbol& symbol) const {
+    const auto& leverage = flow_->account().leverage;
+    const auto known = leverage.find(symbol.str());
+    return known == leverage.end() ? std::nullopt : std::optional(known->second);
+}
+
+Answer<void> LiveWallet::refresh_account() {
+    Answer<void> read = flow_->read();
+    is_read_ = read.has_value();
+    if (!read) return read;
+    take_others_fills();
+    if (!state().run) return {};
+    // Funding and interest reach the run here. What it was not told of has not moved its cash yet.
+    double cash = flow_->account().cash - state().run->others_cash;
+    for (const LiveOrder& order : state().orders) {
+        if (is_own(order)) cash += toward(order.side, order.untold().cost) + order.untold().fee;
+    }
+    state().run->own.cash = cash;
+    return {};
+}
+
+// Fills of orders that were placed elsewhere. By hand they are told like the account's own. To a run they are its
+// user's, unless they have sold what the run owned: no venue leaves two sides of a position open, and none lends
+// coins. Then the run has to know, whether the venue has liquidated the account or the user has closed it.
+void LiveWallet::take_others_fills() {
+    for (const VenueFill& fill : flow_->take_others_fills()) {
+        double units = fill.units;
+        if (state().run) {
+            const double own = toward(fill.side, -this->own(fill.symbol)),
+                         left = std::fmax(toward(fill.side, -flow_->held(fill.symbol)), 0.0);
+            const double lost = std::clamp(own - left, 0.0, fill.units);
+            units = is_flat(lost, own) ? 0.0 : lost;
+            const double users = (fill.units - units) / fill.units;
+            if (venue().grid(fill.symbol)) {  // else it was paid for in other money
+                state().run->others_cash -= (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
+            }
+            if (units == 0.0) continue;
+        }
+        state().orders.push_back({.symbol = fill.symbol,
+                                  .side = fill.side,
+                                  .kind = state().run ? OrderKind::liquidation : OrderKind::market,
+                                  .units = units,
+                                  .asked = units,
+                                  .is_of_run = state().run.has_value(),
+                                  .id = state().next_id.take(),
+                                  .client_id = fill.fill_id,
+                                  .is_known = true,
+                                  .is_over = true,
+                                  .traded = {units, units * fill.price, fill.fee * units / fill.units}});
+    }
+}
+
+// --- bars -------------------------------------------------------------------------------------------------
+
+std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
+    for (const auto& [symbol, bar] : bars) {
+        if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
+    }
+    std::vector<Fill> filled = poll_fills();
+    // A run says itself where it wants to be out, on each bar on which it trades.
+    if (state().run || !is_read_) return filled;
+    for (const SymbolBar& bar : bars) spring_reached(bar.symbol);
+    std::ranges::copy(tell(), std::back_inserter(filled));
+    return filled;
+}
+
+std::vector<Fill> LiveWallet::poll_fills() {
+    flow_->settle_all();
+    if (!is_read_ || !flow_->is_current()) {
+        if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
+    }
+    if (is_read_) keep_all_guarded();
+    return tell();
+}
+
+std::vector<Fill> LiveWallet::tell() {
+    std::vector<Fill> told;
+    std::ranges::stable_sort(state().orders, {}, &LiveOrder::id);
+    for (LiveOrder& order : state().orders) {
+        if (!is_own(order)) continue;
+        if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));
+    }
+    std::erase_if(state().orders,
+                  [&](const LiveOrder& order) { return order.is_over && order.untold().units <= 0; });
+    return told;
+}
+
+// A market order is told once, when it is over: whoever waits for it need not know about its parts.
+std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
+    if (!order.rests() && !order.is_over) return std::nullopt;
+    const Traded part = order.untold();
+    if (part.units <= 0.0) {
+        const bool has_failed =
+            order.is_over && order.traded.units == 0.0 && !(order.rests() && order.is_known);
+        if (has_failed)
+            flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
+        return std::nullopt;
+    }
+    order.told = order.traded;
+    const double price = part.cost / part.units;
+    const bool takes_profit =
+        order.take_profit && std::fabs(price - *order.take_profit) < std::fabs(price - order.price);
+    const Fill fill{order.symbol,
+                    order.side,
+                    part.units,
+                    price,
+                    takes_profit ? OrderKind::take_profit : order.kind,
+                    takes_profit ? order.take_profit_id : order.id,
+                    part.fee,
+                    order.rests() ? part.units : std::fmax(order.asked, part.units)};
+    if (state().run) state().run->own.apply(fill);
+    return fill;
+}
+
+// --- runs -------------------------------------------------------------------------------------------------
+
+void LiveWallet::begin_run(std::span<const Units> owned) {
+    flow_->log.take_rejections();
+    if (!is_read_) {
+        if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
+    }
+    if (state().run) return;  // it goes on
+    LiveRun run;
+    for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
+    if (!traits_.is_spot) {
+        // The user's swaps have cost no money, though they count as if they had.
+        for (const auto& [name, holding] : flow_->account().holdings) {
+            const double others = holding.units - run.own.position(Symbol(name));
+            run.others_cash -= others * holding.price.value_or(0.0);
+        }
+    }
+    run.own.cash = flow_->account().cash - run.others_cash;
+    state().run = std::move(run);
+    state().users_guards = std::exchange(state().guards, {});
+    flow_->renew_mark();
+}
+
+void LiveWallet::end_run() {
+    if (!state().run) return;
+    // What guards the run's part goes on to guard as much, and not the user's holdings as well.
+    for (auto& [symbol, guards] : state().guards) {
+        for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
+            if (*guard) (*guard)->size = Size::units(units_of((*guard)->size, symbol, price_of(symbol)));
+        }
+    }
+    for (auto& [symbol, guards] : state().users_guards) state().guards[symbol] = guards;
+    state().users_guards.clear();
+    state().run.reset();
+    for (LiveOrder& order : state().orders) order.is_of_run = false;
+    flow_->renew_mark();
+}
+
+Json LiveWallet::snapshot_state() const { return save(flow_->state_to_save()); }
+
+Status LiveWallet::restore_state(const Json& saved) {
+    if (!is_written(saved, "mark") || !is_written(saved, "orders")) return {};
+    LiveState state;
+    if (Status status = load(saved, state); !status) return within("wallet: ", std::move(status));
+    if (state.venue != traits_.data_source) {
+        return torvex::refuse(
+            fill("the state is of an account at {}, and this one is at {}", state.venue, traits_.data_source));
+    }
+    flow_->restore(std::move(state));
+    is_read_ = false;
+    return {};
+}
+
+}  // namespace torvex

@@ -1,0 +1,109 @@
+// A real account. Every submission asks its venue, and waits until the order's fate is known; reads answer from
+// what was read last. What an order has traded is told by the next advance or poll_fills, as on paper: market
+// orders once they are over, in one piece, and resting ones as they trade.
+//
+// Stops and take-profits are wishes, for which orders rest at the venue. These orders are made to fit the position
+// whenever it is known to have changed.
+//
+// Nothing is ordered on a bar on which the account could not be read.
+#pragma once
+
+#include "live/order_flow.h"
+#include "wallet/wallet.h"
+
+namespace torvex {
+
+class LiveWallet : public Wallet {
+public:
+    explicit LiveWallet(std::unique_ptr<VenueBackend> venue);
+
+    // --- the account ---
+    double funds() const override { return flow_->account().funds; }
+    Units position(const Symbol& symbol) const override;
+    std::optional<double> price(const Symbol& symbol) const override;
+    double equity() const override;
+    std::vector<Units> positions() const override;  // in the order of the symbols' texts
+    std::optional<double> leverage(const Symbol& symbol) const override;
+
+    bool can_short() const override { return !traits_.is_spot; }
+    std::optional<std::string> quote_ccy() const override { return traits_.quote_ccy; }
+    std::vector<std::string> data_sources() const override { return {traits_.data_source}; }
+
+    Answer<void> refresh_account();
+    const std::vector<std::string>& errors() const { return flow_->log.errors(); }
+
+    // --- bars ---
+    std::vector<Fill> advance(std::span<const SymbolBar> bars) override;
+    std::vector<Fill> poll_fills() override;
+
+    // --- market orders: market_orders.cpp ---
+    Submission set_position(const Units& target) override;
+    Submission set(const Symbol& symbol, Side side, Size size) override;
+    std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
+    std::vector<Fill> settle_pending() override { return poll_fills(); }
+    std::vector<Fill> flatten() override;
+
+    // --- resting orders: guards.cpp, limits.cpp ---
+    Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
+    Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
+    Refusable cancel_protective(const Symbol& symbol) override;
+    Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;
+    Refusable cancel_limit(const Symbol& symbol) override;
+    Refusable cancel(OrderId id) override;
+    std::vector<Rejection> take_rejections() override { return flow_->log.take_rejections(); }
+
+    // --- runs ---
+    void begin_run(std::span<const Units> owned) override;
+    void end_run() override;
+
+    // What the account tracks. The state of another kind of account is none, and ignored.
+    Json snapshot_state() const override;
+    Status restore_state(const Json& state) override;
+
+protected:
+    VenueBackend& venue() const { return flow_->venue(); }
+
+private:
+    struct Trade {
+        OrderId id;
+        OrderKind kind;
+        Symbol symbol;
+        double target;  // the signed position
+        bool is_share;  // of the account, and cut to what it can pay
+    };
+
+    LiveState& state() const { return flow_->state; }
+    std::optional<Fill> tell(LiveOrder& order);
+    std::vector<Fill> tell();
+    void take_others_fills();
+
+    // Whose orders and positions the wallet speaks of: the run's during a run, and else the account's.
+    bool is_own(const LiveOrder& order) const { return order.is_of_run == state().run.has_value(); }
+    double own(const Symbol& symbol) const;  // with what was traded and not told yet
+    double price_of(const Symbol& symbol) const;
+    double units_of(const Size& size, const Symbol& symbol, double price) const;
+
+    // --- submissions ---
+    // What an order needs: an account that was read, nothing uncertain about its symbol, and the symbol's grid.
+    Answer<InstrumentGrid> prepare(const Symbol& symbol);
+    Submission refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error);
+    Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
+    Submission trade(const Trade& trade);
+    std::optional<LiveError> conflict(const Trade& trade, double held) const;
+
+    // --- guards ---
+    Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
+    bool is_reached(const Guard& guard, OrderKind kind, const Symbol& symbol) const;
+    Submission spring(const Symbol& symbol, OrderKind kind);
+    void spring_reached(const Symbol& symbol);
+    std::vector<LiveOrder> wanted_orders(const Symbol& symbol, const InstrumentGrid& grid) const;
+    Answer<void> keep_guarded(const Symbol& symbol);
+    void keep_all_guarded();
+    bool withdraw_all(const Symbol& symbol, const std::function<bool(const LiveOrder&)>& is_to_go);
+
+    VenueTraits traits_;
+    std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
+    bool is_read_ = false;             // whether the last reading succeeded
+};
+
+}  // namespace torvex

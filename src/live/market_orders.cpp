@@ -1,0 +1,151 @@
+#include <algorithm>
+
+#include "live/live_wallet.h"
+
+namespace torvex {
+
+using Sense = LiveError::Sense;
+
+// --- what all submissions share ---------------------------------------------------------------------------
+
+Submission LiveWallet::refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error) {
+    flow_->log.add(Rejection{id, symbol, error, kind});
+    return std::unexpected(error);
+}
+
+Submission LiveWallet::fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error) {
+    flow_->log.add(error);
+    return refuse(id, symbol, kind, WalletError::venue_failure);
+}
+
+Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
+    // A run decides by what it was told on this bar: to read anew would have it act on something else.
+    if (!state().run && (!is_read_ || !flow_->is_current())) {
+        if (const Answer<void> read = refresh_account(); !read) return std::unexpected(read.error());
+    }
+    if (!is_read_) return decode_error("nothing is ordered, because the account could not be read on this bar");
+    if (!flow_->settle(symbol)) {
+        return decode_error(
+            fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()));
+    }
+    return venue().grid(symbol);
+}
+
+double LiveWallet::units_of(const Size& size, const Symbol& symbol, double price) const {
+    return torvex::units_of(size, price, {funds(), equity(), own(symbol)});
+}
+
+// --- market orders ----------------------------------------------------------------------------------------
+
+Submission LiveWallet::set_position(const Units& target) {
+    return trade({state().next_id.take(), OrderKind::market, target.symbol, target.units, false});
+}
+
+Submission LiveWallet::set(const Symbol& symbol, Side side, Size size) {
+    const OrderId id = state().next_id.take();
+    const std::optional<double> price = this->price(symbol);
+    if (!price) return refuse(id, symbol, OrderKind::market, WalletError::no_price);
+    if (!(*price > 0.0)) return refuse(id, symbol, OrderKind::market, WalletError::non_positive_price);
+    const double target = toward(side, units_of(size, symbol, *price));
+    return trade({id, OrderKind::market, symbol, target, size.is_share_of_account()});
+}
+
+// Why an order can't go beside what the account holds already.
+std::optional<LiveError> LiveWallet::conflict(const Trade& trade, double held) const {
+    const double others = flow_->held(trade.symbol) - held;
+    if (!traits_.is_spot && !is_flat(others, held) && others * trade.target < 0.0) {
+        return decode_error(fill("the account holds the other side of {}, and its venue nets the two",
+                                 trade.symbol.str()))
+            .error();
+    }
+    // Whoever set this target does not know yet that a stop has traded since.
+    const auto has_sprung = [&](const LiveOrder& order) {
+        return order.symbol == trade.symbol && is_own(order) && order.is_leg() && order.untold().units > 0.0;
+    };
+    if (state().run && !only_shrinks(held, trade.target) && std::ranges::any_of(state().orders, has_sprung)) {
+        return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", trade.symbol.str()))
+            .error();
+    }
+    return std::nullopt;
+}
+
+Submission LiveWallet::trade(const Trade& asked) {
+    Trade trade = asked;
+    const auto& [id, kind, symbol, asked_target, is_share] = asked;
+    if (!std::isfinite(asked_target)) return refuse(id, symbol, kind, WalletError::non_finite_quantity);
+    if (traits_.is_spot && asked_target < -kFlat) {
+        flow_->log.add(Rejection{id, symbol, WalletError::unsupported, kind});
+        trade.target = 0.0;
+    }
+    const Answer<InstrumentGrid> grid = prepare(symbol);
+    if (!grid) return fail(id, symbol, kind, grid.error());
+
+    // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next.
+    double held = own(symbol);
+    const auto is_leg = [](const LiveOrder& order) { return order.is_leg(); };
+    const bool sells = std::fabs(trade.target) < std::fabs(held) || trade.target * held < 0.0;
+    if (sells && !withdraw_all(symbol, is_leg)) {
+        return fail(id, symbol, kind,
+                    decode_error(fill("the stops of {} can't be taken back", symbol.str())).error());
+    }
+    held = own(symbol);
+    if (const auto error = conflict(trade, held)) return fail(id, symbol, kind, *error);
+
+    const bool shrinks = only_shrinks(held, trade.target);
+    const Side side = trade.target > held ? Side::buy : Side::sell;
+    double units = std::fabs(trade.target - held);
+    const double wanted = grid->lots(units), price = price_of(symbol);
+    // The user may have sold some of it.
+    if (shrinks) units = std::fmin(units, std::fmax(toward(side, -flow_->held(symbol)), 0.0));
+    if (traits_.is_spot && side == Side::buy && price > 0.0) {
+        const double room = 1.0 + traits_.purchase_room, most = std::fmax(funds(), 0.0) / (price * room);
+        if (!is_share && units > most * room * room)
+            return refuse(id, symbol, kind, WalletError::insufficient_funds);
+        units = std::fmin(units, most);
+    }
+    units = grid->lots(units);
+    if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
+        const Answer<void> placed = flow_->place({.symbol = symbol,
+                                                  .side = side,
+                                                  .kind = kind,
+                                                  .units = units,
+                                                  .asked = wanted,
+                                                  .reduces = shrinks && !traits_.is_spot,
+                                                  .is_of_run = state().run.has_value(),
+                                                  .id = id});
+        if (!placed) {
+            keep_guarded(symbol);
+            return fail(id, symbol, kind, placed.error());
+        }
+    }
+
+    // Earlier guards were for a position that is gone.
+    const double left = own(symbol);
+    if (Guards* guards = state().guards.find(symbol);
+        guards && !is_flat(held) && (is_flat(left) || left * held < 0)) {
+        for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
+            if (*guard && (*guard)->id <= id) guard->reset();
+        }
+    }
+    if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+    return id;
+}
+
+// --- at once ----------------------------------------------------------------------------------------------
+
+std::vector<Fill> LiveWallet::settle_position(const Symbol& symbol, double target) {
+    (void)cancel_protective(symbol);
+    (void)cancel_limit(symbol);
+    (void)set_position({symbol, target});
+    return poll_fills();
+}
+
+std::vector<Fill> LiveWallet::flatten() {
+    std::vector<Fill> filled;
+    for (const Units& held : positions()) {
+        std::ranges::copy(settle_position(held.symbol, 0.0), std::back_inserter(filled));
+    }
+    return filled;
+}
+
+}  // namespace torvex

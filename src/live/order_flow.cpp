@@ -1,0 +1,330 @@
+#include "live/order_flow.h"
+
+#include <algorithm>
+
+namespace torvex {
+namespace {
+
+using namespace std::chrono_literals;
+using Sense = LiveError::Sense;
+
+constexpr std::int64_t kValidity = 5'000;  // how long an order may be under way to the venue, in milliseconds
+constexpr std::int64_t kLate = 3'000;      // how much longer, as far as clocks can be trusted
+constexpr std::int64_t kPatience = 15'000;
+constexpr std::int64_t kYoung = 1'000;  // a reading of this age still serves
+constexpr int kReadings = 6;
+
+// How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
+constexpr std::int64_t kFirstLook = 3'600'000, kOverlap = 600'000;
+
+// Numbers of the client ids, which have room for 18 characters in all.
+constexpr std::string_view kPrefix = "torvex";
+constexpr std::size_t kMarkDigits = 5, kStampDigits = 7;
+constexpr std::string_view kDigits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+
+std::string written(std::uint64_t number, std::size_t digits) {
+    std::string text(digits, kDigits[0]);
+    for (; digits > 0; number /= kDigits.size()) text[--digits] = kDigits[number % kDigits.size()];
+    return text;
+}
+std::int64_t stamp_of(std::string_view client_id) {
+    std::int64_t stamp = 0;
+    for (const char digit : client_id.substr(kPrefix.size() + kMarkDigits)) {
+        stamp =
+            stamp * static_cast<std::int64_t>(kDigits.size()) + static_cast<std::int64_t>(kDigits.find(digit));
+    }
+    return stamp;
+}
+
+bool is_open(const LiveOrder& order) { return !order.is_over; }
+// Whether it isn't known what will become of an order within a moment.
+bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_known || !order.rests()); }
+
+}  // namespace
+
+OrderFlow::OrderFlow(std::unique_ptr<VenueBackend> venue) : venue_(std::move(venue)) {
+    state.venue = venue_->traits().data_source;
+    renew_mark();
+}
+
+double OrderFlow::held(const Symbol& symbol) const {
+    const auto holding = account_.holdings.find(venue_->asset_of(symbol));
+    return holding == account_.holdings.end() ? 0.0 : holding->second.units;
+}
+
+LiveOrder* OrderFlow::find(const std::string& client_id) {
+    const auto order = std::ranges::find(state.orders, client_id, &LiveOrder::client_id);
+    return order == state.orders.end() ? nullptr : &*order;
+}
+
+// --- ids --------------------------------------------------------------------------------------------------
+
+void OrderFlow::renew_mark() {
+    state.mark = std::string(kPrefix) + written(venue_->random(), kMarkDigits);
+    marks_.push_back(state.mark);
+}
+
+// The time makes an id new, whichever process of the same mark it comes from.
+std::string OrderFlow::new_client_id() {
+    state.last_stamp = std::max(state.last_stamp + 1, venue_->now());
+    return state.mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+}
+
+// --- orders -----------------------------------------------------------------------------------------------
+
+Answer<void> OrderFlow::place(LiveOrder order) {
+    const std::string id = order.client_id = new_client_id();
+    order.expiry = venue_->now() + kValidity;
+    state.orders.push_back(order);
+    read_at_ = 0;
+
+    const Answer<std::string> placed = venue_->place(order);
+    if (placed) {
+        LiveOrder& known = *find(id);
+        known.is_known = true;
+        known.venue_id = *placed;
+        state.own_ids.by_id[*placed] = venue_->now();
+    }
+    const bool may_have_arrived = placed || placed.error().sense == Sense::unclear;
+    if (may_have_arrived)
+        await([&](const LiveOrder& sent) { return sent.client_id == id && is_unsettled(sent); });
+    const LiveOrder& sent = *find(id);
+    if (may_have_arrived && (sent.is_known || !sent.is_over)) {
+        if (!placed) log.add(placed.error());
+        return {};
+    }
+    std::erase_if(state.orders, [&](const LiveOrder& lost) { return lost.client_id == id; });
+    return std::unexpected(placed.error());
+}
+
+bool OrderFlow::withdraw(const std::string& client_id) {
+    read_at_ = 0;
+    const std::int64_t deadline = venue_->now() + kPatience;
+    for (auto pause = 100ms;; pause = std::min(2 * pause, 1000ms)) {
+        const LiveOrder* order = find(client_id);
+        if (!order || order->is_over) return true;
+        const Answer<void> asked = order->is_known ? venue_->cancel(*order) : Answer<void>();
+        // Whatever came of that, the order itself tells.
+        const Answer<void> followed =
+            follow([&](const LiveOrder& open) { return open.client_id == client_id; });
+        if (followed && find(client_id)->is_over) return true;
+        if (venue_->now() >= deadline) {
+            if (!asked) log.add(asked.error());
+            if (!followed) log.add(followed.error());
+            return false;
+        }
+        venue_->wait(pause);
+    }
+}
+
+bool OrderFlow::settle(const Symbol& symbol) {
+    return await([&](const LiveOrder& order) { return order.symbol == symbol && is_unsettled(order); });
+}
+
+bool OrderFlow::settle_all() { return await(is_unsettled); }
+
+bool OrderFlow::await(const std::function<bool(const LiveOrder&)>& is_awaited) {
+    const std::int64_t deadline = venue_->now() + kPatience;
+    for (auto pause = 100ms;; pause = std::min(2 * pause, 1000ms)) {
+        const auto waits = [&](const LiveOrder& order) { return is_open(order) && is_awaited(order); };
+        if (std::ranges::none_of(state.orders, waits)) return true;
+        const Answer<void> followed = follow(is_awaited);
+        if (std::ranges::none_of(state.orders, waits)) return true;
+        if (venue_->now() >= deadline) {
+            if (!followed) log.add(followed.error());
+            return false;
+        }
+        venue_->wait(pause);
+    }
+}
+
+Answer<void> OrderFlow::follow(const std::function<bool(const LiveOrder&)>& is_asked_for) {
+    std::vector<LiveOrder> asked;
+    const auto is_asked = [&](const LiveOrder& order) { return is_open(order) && is_asked_for(order); };
+    std::ranges::copy_if(state.orders, std::back_inserter(asked), is_asked);
+    if (asked.empty()) return {};
+    const Answer<std::vector<OrderState>> states = venue_->look_up(asked);
+    if (!states) return std::unexpected(states.error());
+    for (std::size_t i = 0; i < asked.size(); ++i) learn(*find(asked[i].client_id), (*states)[i]);
+    return {};
+}
+
+void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
+    if (now.stage == OrderState::Stage::absent) {
+        // A new order can be missing for a moment. An old one was never there, or it is forgotten; but one that
+        // was there is looked for twice.
+        const bool is_sure = !order.is_known || std::exchange(order.is_missing, true);
+        order.is_over = is_sure && venue_->now() > order.expiry + kLate;
+        if (!is_sure) ++news_;
+        return;
+    }
+    order.is_known = true;
+    order.is_missing = false;
+    order.venue_id = now.venue_id;
+    state.own_ids.by_id[now.venue_id] = venue_->now();
+    for (const std::string& part : now.parts) state.own_ids.by_id[part] = venue_->now();
+    if (now.traded.units < order.traded.units) return;  // an answer from before the last one
+
+    const Traded traded = now.traded - order.traded;
+    order.traded = now.traded;
+    order.is_over = now.stage == OrderState::Stage::over;
+    if (traded.units <= 0.0) return;
+    ++news_;
+    const double spent = toward(order.side, traded.cost) + traded.fee;
+    account_.holdings[venue_->asset_of(order.symbol)].units += toward(order.side, traded.units);
+    account_.cash -= spent;
+    account_.funds -= spent;
+    if (state.run && !order.is_of_run) state.run->others_cash -= spent;
+    if (order.is_leg()) spend_guards(order, traded.units);
+}
+
+// A wish that was granted is none any more, or the next order for it would sell as much again.
+void OrderFlow::spend_guards(const LiveOrder& order, double units) {
+    const bool is_users = state.run && !order.is_of_run;
+    Guards* guards = (is_users ? state.users_guards : state.guards).find(order.symbol);
+    if (!guards) return;
+    const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
+    for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
+        const bool is_meant = *guard && ((*guard)->id == order.id || order.take_profit);
+        if (!is_meant) continue;
+        if (is_granted) {
+            guard->reset();
+        } else if ((*guard)->size.kind == Size::Kind::units) {
+            (*guard)->size.number = std::fmax(std::fabs((*guard)->size.number) - units, 0.0);
+        }
+    }
+}
+
+// --- reading ----------------------------------------------------------------------------------------------
+
+bool OrderFlow::is_current() const {
+    const std::int64_t age = venue_->now() - read_at_;
+    return read_at_ != 0 && age >= 0 && age < kYoung;
+}
+
+// The venue goes on trading between two answers. So they belong together only if nothing was learned after the
+// first.
+Answer<void> OrderFlow::read() {
+    read_at_ = 0;
+    if (Answer<void> recovered = recover(); !recovered) return recovered;
+    for (int reading = 0; reading < kReadings; ++reading) {
+        const std::uint64_t news = news_;
+        Answer<VenueAccount> account = venue_->fetch_account();
+        if (!account) return std::unexpected(account.error());
+        account_ = std::move(*account);
+        // An order tells under which ids it has traded, so the fills are read before it is asked.
+        Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
+        if (!fills) return std::unexpected(fills.error());
+        if (Answer<void> followed = follow(is_open); !followed) return followed;
+        if (take_fills(std::move(*fills))) ++news_;
+        if (news != news_) continue;
+        read_at_ = venue_->now();
+        return {};
+    }
+    return decode_error("the account trades too much to be read", Sense::unclear);
+}
+
+Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
+    const std::int64_t since = state.seen.since.value_or(venue_->now() - kFirstLook);
+    std::vector<VenueFill> unseen;
+    for (std::string page;;) {
+        Answer<FillPage> read = venue_->fetch_fills(since, page);
+        if (!read) return std::unexpected(read.error());
+        for (const LiveError& row : read->unreadable) log.add(row);
+        bool reaches_back = false;
+        for (VenueFill& fill : read->fills) {
+            reaches_back |= fill.time < since;
+            if (fill.time >= since && !state.seen.ids.contains(fill.fill_id)) unseen.push_back(std::move(fill));
+        }
+        page = read->next;
+        if (page.empty() || reaches_back) return unseen;
+    }
+}
+
+// Tells whether somebody else has traded. What is there at the first look is of no concern.
+bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
+    SeenFills& seen = state.seen;
+    const bool is_first_look = !seen.since;
+    const std::size_t before = others_fills_.size();
+    std::int64_t since = seen.since.value_or(venue_->now() - kFirstLook);
+    std::ranges::stable_sort(fills, {}, &VenueFill::time);
+    for (VenueFill& fill : fills) {
+        if (!seen.ids.by_id.emplace(fill.fill_id, fill.time).second) continue;
+        since = std::max(since, fill.time - kOverlap);
+        if (!is_first_look && !state.own_ids.contains(fill.order_id)) others_fills_.push_back(std::move(fill));
+    }
+    seen.since = since;
+    seen.ids.forget_before(since, [](const std::string&) { return false; });
+    state.own_ids.forget_before(since - kOverlap, [&](const std::string& id) {
+        return std::ranges::find(state.orders, id, &LiveOrder::venue_id) != state.orders.end();
+    });
+    return others_fills_.size() > before;
+}
+
+// --- other processes --------------------------------------------------------------------------------------
+
+void OrderFlow::restore(LiveState saved) {
+    const bool is_from_here = std::ranges::find(marks_, saved.mark) != marks_.end() &&
+                              std::ranges::none_of(state.orders, [](const LiveOrder& order) {
+                                  return is_open(order) && !order.is_known;
+                              });
+    recovery_ = {saved.mark, saved.last_stamp, is_from_here ? 0 : venue_->now() + kValidity + kLate};
+    // Orders of another mark rest on, whoever goes on from the saved state, and so do the wishes behind them.
+    for (LiveOrder& order : state.orders) {
+        const bool is_saved =
+            std::ranges::find(saved.orders, order.client_id, &LiveOrder::client_id) != saved.orders.end();
+        if (is_saved || order.client_id.starts_with(saved.mark)) continue;
+        SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
+        const Guards* own = state.guards.find(order.symbol);
+        if (order.is_leg() && own && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        order.is_of_run = false;
+        saved.orders.push_back(std::move(order));
+    }
+    saved.last_stamp = std::max(saved.last_stamp, state.last_stamp);
+    saved.next_id = std::max(saved.next_id, state.next_id);
+    state = std::move(saved);
+    others_fills_.clear();
+    read_at_ = 0;
+}
+
+LiveState OrderFlow::state_to_save() const {
+    LiveState saved = state;
+    if (recovery_) {  // nobody has looked for later orders yet
+        saved.mark = recovery_->mark;
+        saved.last_stamp = recovery_->since;
+    }
+    return saved;
+}
+
+Answer<void> OrderFlow::recover() {
+    if (!recovery_) return {};
+    if (const std::int64_t left = recovery_->not_before - venue_->now(); left > 0) {
+        venue_->wait(std::chrono::milliseconds(left));
+    }
+    Answer<std::vector<LiveOrder>> found = venue_->find_orders(recovery_->mark, recovery_->since);
+    if (!found) return std::unexpected(found.error());
+    std::erase_if(*found, [&](const LiveOrder& order) {
+        return stamp_of(order.client_id) <= recovery_->since || find(order.client_id);
+    });
+    std::ranges::sort(*found, {}, &LiveOrder::client_id);
+    for (LiveOrder& order : *found) {
+        order.id = state.next_id.take();
+        if (order.take_profit) order.take_profit_id = state.next_id.take();
+        order.asked = order.units;
+        order.is_known = true;
+        order.is_of_run = state.run.has_value();
+        state.last_stamp = std::max(state.last_stamp, stamp_of(order.client_id));
+        state.own_ids.by_id[order.venue_id] = venue_->now();
+        state.orders.push_back(order);
+        if (!order.is_leg()) continue;
+        // The last stop that was placed is the one that is meant.
+        const Guard guard{order.price, Size::units(order.units), order.id};
+        Guards& guards = state.guards[order.symbol];
+        guards.of(order.kind) = guard;
+        if (order.take_profit) guards.take_profit = Guard{*order.take_profit, guard.size, order.take_profit_id};
+    }
+    recovery_.reset();
+    return {};
+}
+
+}  // namespace torvex

@@ -1,0 +1,83 @@
+// How orders reach a venue, and how the account learns what became of them. It is the same for every venue.
+//
+// An order is written down before it is sent, and it is sent once. If no clear answer comes, the venue is asked
+// for it by its client id until it knows the order, or until the order is too old to arrive any more:
+//
+//     written down --> known to the venue --> over --> told, and forgotten
+//                 `--> refused, or never arrived
+//
+// What an order has traded is what the venue says of the order itself. So no page of fills, no repetition and no
+// restart can count a trade twice or miss one.
+#pragma once
+
+#include "live/live_log.h"
+#include "live/live_state.h"
+#include "live/venue/backend.h"
+
+namespace torvex {
+
+class OrderFlow {
+public:
+    explicit OrderFlow(std::unique_ptr<VenueBackend> venue);
+
+    VenueBackend& venue() const { return *venue_; }
+    const VenueAccount& account() const { return account_; }  // moved by our own trades until the next reading
+    double held(const Symbol& symbol) const;
+
+    // --- reading ---
+    // The account and its orders, as they stand at one moment.
+    Answer<void> read();
+    // Whether the last reading is still good: it is young, and nothing was sent since.
+    bool is_current() const;
+    // The executions since the last call that were not of our orders.
+    std::vector<VenueFill> take_others_fills() { return std::exchange(others_fills_, {}); }
+
+    // --- orders ---
+    // Both return once the order's fate is known, or after a while. An error says that the order was not placed.
+    Answer<void> place(LiveOrder order);
+    bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
+
+    // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows
+    // whether it arrived.
+    bool settle(const Symbol& symbol);
+    bool settle_all();
+
+    // --- other processes ---
+    // New orders get a mark of their own.
+    void renew_mark();
+    // Goes on from the state of another process, or of an earlier time, which may have ordered more than it says.
+    void restore(LiveState saved);
+    LiveState state_to_save() const;
+
+    LiveState state;
+    LiveLog log;
+
+private:
+    bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
+    Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for);
+    void learn(LiveOrder& order, const OrderState& now);
+    void spend_guards(const LiveOrder& order, double units);
+    Answer<void> recover();
+    Answer<std::vector<VenueFill>> fetch_unseen_fills();
+    bool take_fills(std::vector<VenueFill> fills);
+
+    LiveOrder* find(const std::string& client_id);
+    std::string new_client_id();
+
+    std::unique_ptr<VenueBackend> venue_;
+    VenueAccount account_;
+    std::vector<VenueFill> others_fills_;
+    std::uint64_t news_ = 0;          // counts what was learned
+    std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
+    std::vector<std::string> marks_;  // of this process
+
+    // What another process may have ordered.
+    struct Recovery {
+        std::string mark;
+        std::int64_t since;       // the stamp of the last order that is known
+        std::int64_t not_before;  // when nothing of an ended process can arrive any more
+    };
+    std::optional<Recovery> recovery_;
+};
+
+}  // namespace torvex

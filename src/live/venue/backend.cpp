@@ -1,0 +1,92 @@
+#include "live/venue/backend.h"
+
+#include <cstdio>
+
+#include "live/signatures.h"
+#include "market/time.h"
+
+namespace torvex {
+namespace {
+
+using Sense = LiveError::Sense;
+
+constexpr int kAttempts = 4;
+constexpr std::chrono::milliseconds kFirstPause{500};
+
+// Wed, 30 Dec 2026 15:36:00 GMT
+std::optional<std::int64_t> http_date(std::string_view text) {
+    static constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    int day, year, hour, minute, second;
+    char name[4] = "";
+    const bool is_read = std::sscanf(std::string(text).c_str(), "%*3c, %2d %3c %4d %2d:%2d:%2d", &day, name,
+                                     &year, &hour, &minute, &second) == 6;
+    const std::size_t month = months.find(name);
+    if (!is_read || month == months.npos) return std::nullopt;
+    using namespace std::chrono;
+    const sys_days date = std::chrono::year(year) / static_cast<int>(month / 3 + 1) / day;
+    return milliseconds(date.time_since_epoch() + hours(hour) + minutes(minute) + seconds(second)).count();
+}
+
+}  // namespace
+
+Answer<InstrumentGrid> VenueBackend::grid(const Symbol& symbol) {
+    if (const InstrumentGrid* known = grids_.find(symbol)) return *known;
+    Answer<InstrumentGrid> grid = fetch_grid(symbol);
+    if (grid) grids_[symbol] = *grid;
+    return grid;
+}
+
+Answer<Json> VenueBackend::send(http::Request request) {
+    if (!can_sign()) {
+        return std::unexpected(LiveError{"network error: this machine has no libcrypto.so.3", Sense::refused});
+    }
+    const Result<http::Response> response = outside_.send(std::move(request));
+    if (!response) return std::unexpected(LiveError{response.error().text(), Sense::unclear});
+    if (const auto date = http_date(response->header("date").value_or(""))) {
+        // It is rounded to seconds, and a while under way.
+        const std::int64_t ahead = *date - outside_.now();
+        clock_ahead_ = std::abs(ahead) < 2'000 ? 0 : ahead;
+    }
+
+    if (!response->broken.empty()) return decode_error(response->broken, Sense::unclear);
+    const int status = response->status;
+    const Result<Json> answer = response->body.empty() ? Json() : parse_json(response->body);
+    if (!response->is_success()) {
+        // Some say more in the body than by the status.
+        if (answer && answer->object()) {
+            const Answer<Json> said = unwrap(status, *answer);
+            if (!said && said.error().sense != Sense::refused) return said;
+        }
+        const bool is_refusal = status >= 400 && status < 500 && status != 408;  // which is a time-out
+        return http_error(status, response->body,
+                          status == 429 ? Sense::too_often
+                          : is_refusal  ? Sense::refused
+                                        : Sense::unclear);
+    }
+    if (!answer) return decode_error(answer.error().text(), Sense::unclear);
+    return unwrap(status, *answer);
+}
+
+Answer<Json> VenueBackend::ask(const std::function<http::Request()>& sign) {
+    auto pause = kFirstPause;
+    for (int attempt = 1;; ++attempt, pause *= 2) {
+        Answer<Json> answer = send(sign());
+        if (answer || answer.error().sense == Sense::refused || attempt == kAttempts) return answer;
+        wait(answer.error().sense == Sense::too_often ? 4 * pause : pause);
+    }
+}
+
+std::string path_of(const http::Request& request, const std::string& base_url) {
+    return request.url().substr(base_url.size());
+}
+
+std::string iso_time(std::int64_t milliseconds) {
+    const DateTime at = Timestamp{milliseconds}.to_datetime().value_or(DateTime{});
+    char text[40];
+    std::snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ", static_cast<int>(at.date.year()),
+                  static_cast<unsigned>(at.date.month()), static_cast<unsigned>(at.date.day()), at.hour,
+                  at.minute, at.second, at.millisecond);
+    return text;
+}
+
+}  // namespace torvex

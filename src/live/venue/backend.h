@@ -1,0 +1,122 @@
+// What the order flow asks of a venue. Each venue is one file that signs, asks and reads; it decides nothing.
+#pragma once
+
+#include <span>
+
+#include "live/grid.h"
+#include "live/live_order.h"
+#include "live/outside.h"
+#include "live/venue/live_error.h"
+#include "wallet/symbol_table.h"
+
+namespace torvex {
+
+struct VenueTraits {
+    std::string quote_ccy;
+    const char* data_source;
+    bool is_spot;  // positions are balances: never negative, and held back by the orders that would sell them
+    // What a purchase may cost beyond its size at the last price, as a share of it: the fee, and a price that has
+    // moved on.
+    double purchase_room;
+    bool links_legs;  // whether one order can be both the stop and the take-profit
+};
+
+struct VenueHolding {
+    double units = 0.0;
+    std::optional<double> price{};  // the venue's own, where it tells one
+};
+
+// The account, with what resting orders hold back. A swap counts as if it had been bought with cash, so that cash
+// and positions make the equity on every venue.
+struct VenueAccount {
+    double cash = 0.0;
+    double funds = 0.0;                                           // the cash that is free
+    std::map<std::string, VenueHolding, std::less<>> holdings{};  // by asset
+    std::map<std::string, double, std::less<>> leverage{};        // by symbol, where the venue has any
+};
+
+// What became of an order. A venue can have no such order for a moment after it was placed.
+struct OrderState {
+    enum class Stage { absent, working, over } stage = Stage::absent;
+    std::string venue_id{};
+    Traded traded{};
+    std::vector<std::string> parts{};  // other ids under which it trades
+};
+
+// One execution of anybody's order on the account.
+struct VenueFill {
+    std::string fill_id, order_id;
+    std::int64_t time;
+    Symbol symbol;
+    Side side;
+    double units, price, fee;
+};
+
+// A page of executions, newest first if the venue keeps to it.
+struct FillPage {
+    std::vector<VenueFill> fills{};
+    std::vector<LiveError> unreadable{};  // rows that were left out
+    std::string next{};                   // names the page of older ones; empty at the end
+
+    void add(Answer<VenueFill> fill) {
+        fill ? fills.push_back(std::move(*fill)) : unreadable.push_back(std::move(fill.error()));
+    }
+};
+
+class VenueBackend {
+public:
+    virtual ~VenueBackend() = default;
+
+    virtual VenueTraits traits() const = 0;
+
+    // Asks once for each symbol.
+    Answer<InstrumentGrid> grid(const Symbol& symbol);
+
+    // What is held where there is a position in a symbol: a key of the account's holdings.
+    virtual std::string asset_of(const Symbol& symbol) const = 0;
+
+    virtual Answer<VenueAccount> fetch_account() = 0;
+
+    // Sent once. The venue drops an order that arrives after its expiry, if it can.
+    virtual Answer<std::string> place(const LiveOrder& order) = 0;  // gives the venue's id
+    virtual Answer<void> cancel(const LiveOrder& order) = 0;        // a success only says that it was asked for
+
+    // By their client ids. One answer for each order, or none at all.
+    virtual Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) = 0;
+    // The orders that may have traded or still rest, and whose client ids begin with the mark.
+    virtual Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) = 0;
+    virtual Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) = 0;
+
+    // The venue's clock, in milliseconds since 1970.
+    std::int64_t now() const { return outside_.now() + clock_ahead_; }
+    void wait(std::chrono::milliseconds pause) const { outside_.wait(pause); }
+    std::uint64_t random() const { return outside_.random(); }
+
+protected:
+    VenueBackend(Outside outside, std::string base_url)
+        : outside_(std::move(outside)), base_url_(std::move(base_url)) {}
+
+    const std::string& base_url() const { return base_url_; }
+
+    // Sends a request, and gives what the venue's envelope holds.
+    Answer<Json> send(http::Request request);
+    // The same for what only reads: where no answer comes, it is signed anew and sent again a few times.
+    Answer<Json> ask(const std::function<http::Request()>& sign);
+
+    virtual Answer<Json> unwrap(int status, const Json& answer) const = 0;
+    virtual Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) = 0;
+
+private:
+    Outside outside_;
+    std::string base_url_;
+    std::int64_t clock_ahead_ = 0;
+    SymbolTable<InstrumentGrid> grids_;
+};
+
+// The address's part that some venues want signed: path and query, exactly as they are sent.
+std::string path_of(const http::Request& request, const std::string& base_url);
+
+// 2024-05-01T12:34:56.789Z
+std::string iso_time(std::int64_t milliseconds);
+
+}  // namespace torvex

@@ -1,0 +1,327 @@
+#include "live/venue/coinbase.h"
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "sources/times.h"
+
+namespace torvex {
+namespace {
+
+using Sense = LiveError::Sense;
+using Stage = OrderState::Stage;
+
+constexpr std::string_view kRoot = "/api/v3/brokerage";
+// How far from its trigger a stop may still trade. Where the price jumps over the limit, the order stays unfilled.
+constexpr double kRoomOfStops = 0.05;
+
+std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
+bool is_true(const Json& value) { return value.boolean() && *value.boolean(); }
+
+// 2024-05-01T12:34:56.789123Z
+std::optional<std::int64_t> time_of(const Json& value) {
+    std::string text = text_of(value);
+    if (text.size() < 19 || text[10] != 'T') return std::nullopt;
+    text[10] = ' ';
+    const Result<std::int64_t> seconds = parse_date_time(text.substr(0, 19));
+    const double fraction =
+        text.size() > 20 && text[19] == '.'
+            ? parse_real("0" + text.substr(19, text.find_last_of("0123456789") - 18)).value_or(0)
+            : 0.0;
+    return seconds ? std::optional(*seconds + static_cast<std::int64_t>(fraction * 1000)) : std::nullopt;
+}
+
+struct Configuration {
+    const char* name;
+    OrderKind kind;
+};
+constexpr Configuration kConfigurations[] = {{"market_market_ioc", OrderKind::market},
+                                             {"limit_limit_gtc", OrderKind::limit},
+                                             {"stop_limit_stop_limit_gtc", OrderKind::stop},
+                                             {"trigger_bracket_gtc", OrderKind::stop}};
+
+Answer<OrderState> read_state(const Json& row) {
+    const std::string id = text_of(row["order_id"]), status = text_of(row["status"]);
+    const auto units = parse_num(row["filled_size"]);
+    if (id.empty() || status.empty() || !units) {
+        return decode_error("an order has no readable state", Sense::unclear);
+    }
+    const bool is_over =
+        status == "FILLED" || status == "CANCELLED" || status == "EXPIRED" || status == "FAILED";
+    const auto price = parse_num(row["average_filled_price"]);
+    if (*units > 0.0 && !price) {
+        return decode_error("a filled order has no readable `average_filled_price`", Sense::unclear);
+    }
+    const double fee = std::fmax(parse_num(row["total_fees"]).value_or(0.0), 0.0);
+    return OrderState{is_over ? Stage::over : Stage::working, id, {*units, *units * price.value_or(0.0), fee}};
+}
+
+std::string hexadecimal(std::uint64_t number) {
+    char text[17];
+    return {text,
+            static_cast<std::size_t>(std::snprintf(text, sizeof text, "%llx", (unsigned long long)number))};
+}
+
+}  // namespace
+
+CoinbaseBackend::CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside)
+    : VenueBackend(std::move(outside), "https://api.coinbase.com"),
+      access_(std::move(access)),
+      quote_ccy_(std::move(quote_ccy)) {}
+
+// --- signing and asking -----------------------------------------------------------------------------------
+
+http::Request CoinbaseBackend::signed_request(const std::string& path, Query query,
+                                              const std::string& body) const {
+    const std::string whole = std::string(kRoot) + path, host = base_url().substr(base_url().find("://") + 3);
+    const std::int64_t seconds = now() / 1000;
+    const Json header = Json::Object{
+        {"alg", "ES256"}, {"kid", access_.key_name}, {"nonce", hexadecimal(random())}, {"typ", "JWT"}};
+    const Json claims = Json::Object{{"iss", "cdp"},
+                                     {"sub", access_.key_name},
+                                     {"nbf", seconds},
+                                     {"exp", seconds + 120},
+                                     {"uri", (body.empty() ? "GET " : "POST ") + host + whole}};
+    const std::string token = base64_for_addresses(header.write()) + '.' + base64_for_addresses(claims.write());
+    const std::string signature = base64_for_addresses(access_.key.sign(token));
+    return {.address = base_url() + whole,
+            .query = std::move(query),
+            .headers = {{"Authorization", "Bearer " + token + '.' + signature, true},
+                        {"Content-Type", "application/json"}},
+            .body = body};
+}
+
+Answer<Json> CoinbaseBackend::get(const std::string& path, const Query& query) {
+    return ask([&] { return signed_request(path, query); });
+}
+Answer<Json> CoinbaseBackend::post(const std::string& path, const Json& body) {
+    http::Request request = signed_request(path, {}, body.write());
+    request.is_sent_once = true;
+    return send(std::move(request));
+}
+
+Answer<Json> CoinbaseBackend::unwrap(int, const Json& answer) const { return answer; }
+
+// --- the account ------------------------------------------------------------------------------------------
+
+Answer<InstrumentGrid> CoinbaseBackend::fetch_grid(const Symbol& symbol) {
+    const std::string address =
+        base_url() + std::string(kRoot) + "/market/products/" + http::path_segment(symbol.str());
+    const Answer<Json> product = ask([&] { return http::Request{.address = address}; });
+    if (!product) return std::unexpected(product.error());
+    const Json& tick = (*product)[(*product)["price_increment"].text() ? "price_increment" : "quote_increment"];
+    const Json& lot = (*product)["base_increment"];
+    if (!lot.text() || !tick.text() || !parse_num(lot) || !parse_num(tick)) {
+        return decode_error(fill("no product spec for {}", symbol.str()));
+    }
+    const std::string& name = symbol.str();
+    const std::size_t hyphen = std::min(name.find('-'), name.size());
+    const std::string money = hyphen < name.size() ? name.substr(hyphen + 1) : std::string();
+    if (money != quote_ccy_) {
+        return decode_error(
+            fill("{} is paid for in {}, and the account's money is {}", name, money, quote_ccy_));
+    }
+    return InstrumentGrid{.lot_step = *parse_num(lot),
+                          .min_size = parse_num((*product)["base_min_size"]).value_or(0.0),
+                          .min_cost = parse_num((*product)["quote_min_size"]).value_or(0.0),
+                          .tick = *parse_num(tick),
+                          .lot_decimals = decimals_of(*lot.text()),
+                          .tick_decimals = decimals_of(*tick.text())};
+}
+
+Answer<VenueAccount> CoinbaseBackend::fetch_account() {
+    VenueAccount account;
+    for (std::string cursor;;) {
+        Query query{{"limit", "250"}};
+        if (!cursor.empty()) query.push_back({"cursor", cursor});
+        const Answer<Json> page = get("/accounts", query);
+        if (!page) return std::unexpected(page.error());
+        const Json::List* rows = (*page)["accounts"].list();
+        if (!rows) return decode_error("the list of accounts can't be read", Sense::unclear);
+        for (const Json& row : *rows) {
+            const std::string currency = text_of(row["currency"]);
+            const auto free = parse_num(row["available_balance"]["value"]);
+            if (currency.empty()) continue;
+            if (!free) return decode_error(fill("the balance of {} can't be read", currency), Sense::unclear);
+            const double whole = *free + parse_num(row["hold"]["value"]).value_or(0.0);
+            if (currency == quote_ccy_) {
+                account.cash += whole;
+                account.funds += *free;
+            } else {
+                account.holdings[currency].units += whole;
+            }
+        }
+        cursor = text_of((*page)["cursor"]);
+        if (!is_true((*page)["has_next"]) || cursor.empty()) return account;
+    }
+}
+
+// --- orders -----------------------------------------------------------------------------------------------
+
+Answer<std::string> CoinbaseBackend::place(const LiveOrder& order) {
+    const Answer<InstrumentGrid> grid = this->grid(order.symbol);
+    if (!grid) return std::unexpected(grid.error());
+    Json::Object terms{{"base_size", grid->size_text(order.units)}};
+    const char* name = kConfigurations[0].name;
+    if (order.take_profit) {
+        name = kConfigurations[3].name;
+        terms["stop_trigger_price"] = grid->price_text(order.price);
+        terms["limit_price"] = grid->price_text(*order.take_profit);
+    } else if (order.is_leg()) {
+        name = kConfigurations[2].name;
+        const double limit = order.price * (order.side == Side::sell ? 1 - kRoomOfStops : 1 + kRoomOfStops);
+        const bool is_up = order.kind == OrderKind::take_profit;
+        terms["stop_price"] = grid->price_text(order.price);
+        terms["limit_price"] = grid->price_text(grid->on_tick(limit));
+        terms["stop_direction"] = is_up ? "STOP_DIRECTION_STOP_UP" : "STOP_DIRECTION_STOP_DOWN";
+    } else if (order.rests()) {
+        name = kConfigurations[1].name;
+        terms["limit_price"] = grid->price_text(order.price);
+    }
+    const Answer<Json> answer =
+        post("/orders", Json::Object{{"client_order_id", order.client_id},
+                                     {"product_id", order.symbol.str()},
+                                     {"side", order.side == Side::buy ? "BUY" : "SELL"},
+                                     {"order_configuration", Json::Object{{name, terms}}}});
+    if (!answer) return std::unexpected(answer.error());
+    if (is_true((*answer)["success"])) {
+        const std::string id = text_of((*answer)["success_response"]["order_id"]);
+        if (!id.empty()) return id;
+        if ((*answer)["order_id"].text()) return text_of((*answer)["order_id"]);
+        return decode_error("order response missing order_id", Sense::unclear);
+    }
+    if (!(*answer)["success"].boolean()) return decode_error("order response can't be read", Sense::unclear);
+    const Json& error = (*answer)["error_response"];
+    for (const Json& reason : {error["message"], error["error"], (*answer)["failure_reason"]}) {
+        if (reason.text()) return refused(*reason.text());
+    }
+    return refused("order rejected");
+}
+
+Answer<void> CoinbaseBackend::cancel(const LiveOrder& order) {
+    const Answer<Json> answer =
+        post("/orders/batch_cancel", Json::Object{{"order_ids", Json::List{Json(order.venue_id)}}});
+    if (!answer) return std::unexpected(answer.error());
+    const Json::List* results = (*answer)["results"].list();
+    if (!results || results->empty())
+        return decode_error("the answer to a cancel can't be read", Sense::unclear);
+    if (is_true(results->front()["success"])) return {};
+    return refused(text_of(results->front()["failure_reason"]));
+}
+
+Answer<std::vector<OrderState>> CoinbaseBackend::look_up(std::span<const LiveOrder> orders) {
+    std::vector<OrderState> states;
+    for (const LiveOrder& order : orders) {
+        std::string id = order.venue_id;
+        if (id.empty() && now() < order.expiry) {
+            // The same order sent again is not a second one: the venue answers with the first.
+            const Answer<std::string> placed = place(order);
+            if (!placed && placed.error().sense != Sense::refused) return std::unexpected(placed.error());
+            if (placed) id = *placed;
+        }
+        if (id.empty()) {
+            const auto rows = list_orders({{"product_ids", order.symbol.str()}}, order.expiry - 60'000);
+            if (!rows) return std::unexpected(rows.error());
+            const auto row = std::ranges::find(*rows, order.client_id,
+                                               [](const Json& row) { return text_of(row["client_order_id"]); });
+            if (row == rows->end()) {
+                states.emplace_back();
+                continue;
+            }
+            id = text_of((*row)["order_id"]);
+        }
+        const Answer<Json> answer = get("/orders/historical/" + http::path_segment(id), {});
+        if (!answer) return std::unexpected(answer.error());
+        Answer<OrderState> state = read_state((*answer)["order"]);
+        if (!state) return std::unexpected(state.error());
+        states.push_back(std::move(*state));
+    }
+    return states;
+}
+
+Answer<std::vector<Json>> CoinbaseBackend::list_orders(Query query, std::int64_t since) {
+    std::vector<Json> orders;
+    query.push_back({"start_date", iso_time(since)});
+    query.push_back({"limit", "100"});
+    for (const std::size_t own = query.size();;) {
+        const Answer<Json> page = get("/orders/historical/batch", query);
+        if (!page) return std::unexpected(page.error());
+        const Json::List* rows = (*page)["orders"].list();
+        if (!rows) return decode_error("the list of orders can't be read", Sense::unclear);
+        orders.insert(orders.end(), rows->begin(), rows->end());
+        const std::string cursor = text_of((*page)["cursor"]);
+        if (!is_true((*page)["has_next"]) || cursor.empty()) return orders;
+        query.resize(own);
+        query.push_back({"cursor", cursor});
+    }
+}
+
+Answer<std::vector<LiveOrder>> CoinbaseBackend::find_orders(std::string_view mark, std::int64_t since) {
+    const auto rows = list_orders({}, since);
+    if (!rows) return std::unexpected(rows.error());
+    std::vector<LiveOrder> found;
+    for (const Json& row : *rows) {
+        const std::string name = text_of(row["client_order_id"]);
+        const bool is_void = text_of(row["status"]) == "CANCELLED" && parse_num(row["filled_size"]) == 0.0;
+        if (!name.starts_with(mark) || is_void) continue;
+        LiveOrder order{.symbol = Symbol(text_of(row["product_id"])),
+                        .side = text_of(row["side"]) == "BUY" ? Side::buy : Side::sell,
+                        .client_id = name,
+                        .venue_id = text_of(row["order_id"])};
+        for (const auto& [configuration, kind] : kConfigurations) {
+            const Json& terms = row["order_configuration"][configuration];
+            if (!terms.object()) continue;
+            const bool is_up = text_of(terms["stop_direction"]) == "STOP_DIRECTION_STOP_UP";
+            order.kind = is_up ? OrderKind::take_profit : kind;
+            order.units = parse_num(terms["base_size"]).value_or(0.0);
+            const auto trigger = parse_num(terms["stop_price"]), stop = parse_num(terms["stop_trigger_price"]),
+                       limit = parse_num(terms["limit_price"]);
+            order.price = stop.value_or(trigger.value_or(limit.value_or(0.0)));
+            if (stop) order.take_profit = limit;
+        }
+        found.push_back(std::move(order));
+    }
+    return found;
+}
+
+// --- fills ------------------------------------------------------------------------------------------------
+
+namespace {
+
+Answer<VenueFill> read_fill(const Json& row) {
+    const std::string side = lower_case(text_of(row["side"])), type = text_of(row["trade_type"]);
+    const Json& id = row[row["entry_id"].text() ? "entry_id" : "trade_id"];
+    const auto size = parse_num(row["size"]), price = parse_num(row["price"]);
+    const auto time = time_of(row["trade_time"]);
+    if (!id.text()) return decode_error("fill missing trade_id");
+    if (!type.empty() && type != "FILL")
+        return decode_error(fill("{} is a {} of an earlier fill", *id.text(), type));
+    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", quoted(side)));
+    if (!size) return decode_error("fill missing size");
+    if (!price || *price <= 0.0) return decode_error("fill missing price");
+    if (!time) return decode_error("fill missing trade_time");
+    return VenueFill{*id.text(),
+                     text_of(row["order_id"]),
+                     *time,
+                     Symbol(text_of(row["product_id"])),
+                     side == "buy" ? Side::buy : Side::sell,
+                     is_true(row["size_in_quote"]) ? *size / *price : *size,
+                     *price,
+                     std::fmax(parse_num(row["commission"]).value_or(0.0), 0.0)};
+}
+
+}  // namespace
+
+Answer<FillPage> CoinbaseBackend::fetch_fills(std::int64_t, const std::string& page) {
+    Query query{{"limit", "100"}};
+    if (!page.empty()) query.push_back({"cursor", page});
+    const Answer<Json> answer = get("/orders/historical/fills", query);
+    if (!answer) return std::unexpected(answer.error());
+    const Json::List* rows = (*answer)["fills"].list();
+    if (!rows) return decode_error("the list of fills can't be read", Sense::unclear);
+    FillPage read{.next = rows->empty() ? std::string() : text_of((*answer)["cursor"])};
+    for (const Json& row : *rows) read.add(read_fill(row));
+    return read;
+}
+
+}  // namespace torvex

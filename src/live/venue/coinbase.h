@@ -1,0 +1,44 @@
+// Spot products on Coinbase Advanced Trade. A position is what the account holds of a product's base.
+#pragma once
+
+#include "live/signatures.h"
+#include "live/venue/backend.h"
+
+namespace torvex {
+
+struct CoinbaseAccess {
+    std::string key_name;
+    SigningKey key;
+};
+
+class CoinbaseBackend final : public VenueBackend {
+public:
+    CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside = Outside::real());
+
+    VenueTraits traits() const override { return {quote_ccy_, "coinbase", true, 0.02, true}; }
+    std::string asset_of(const Symbol& symbol) const override {
+        return symbol.str().substr(0, symbol.str().find('-'));
+    }
+    Answer<VenueAccount> fetch_account() override;
+    Answer<std::string> place(const LiveOrder& order) override;
+    Answer<void> cancel(const LiveOrder& order) override;
+    Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;
+    Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) override;
+    Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) override;
+
+private:
+    using Query = std::vector<std::pair<std::string, std::string>>;
+
+    http::Request signed_request(const std::string& path, Query query, const std::string& body = {}) const;
+    Answer<Json> get(const std::string& path, const Query& query);
+    Answer<Json> post(const std::string& path, const Json& body);
+    Answer<std::vector<Json>> list_orders(Query query, std::int64_t since);
+
+    Answer<Json> unwrap(int status, const Json& answer) const override;
+    Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) override;
+
+    CoinbaseAccess access_;
+    std::string quote_ccy_;
+};
+
+}  // namespace torvex

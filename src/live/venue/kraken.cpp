@@ -1,0 +1,325 @@
+#include "live/venue/kraken.h"
+
+#include <algorithm>
+
+#include "live/signatures.h"
+
+namespace torvex {
+namespace {
+
+using Sense = LiveError::Sense;
+using Stage = OrderState::Stage;
+
+constexpr std::size_t kOrdersOfQuery = 50;
+constexpr std::size_t kRowsOfPage = 50;
+
+const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
+std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
+
+struct OrderType {
+    const char* word;
+    OrderKind kind;
+};
+constexpr OrderType kOrderTypes[] = {{"market", OrderKind::market},
+                                     {"limit", OrderKind::limit},
+                                     {"stop-loss", OrderKind::stop},
+                                     {"take-profit", OrderKind::take_profit}};
+
+const Json::Object& members(const Json& value) {
+    static const Json::Object none;
+    return value.object() ? *value.object() : none;
+}
+
+Answer<OrderState> read_state(const std::string& id, const Json& row) {
+    const std::string status = text_of(row["status"]);
+    const auto units = parse_num(row["vol_exec"]), cost = parse_num(row["cost"]);
+    if (status.empty() || !units || !cost)
+        return decode_error("an order has no readable state", Sense::unclear);
+    const bool is_working = status == "open" || status == "pending";
+    const double fee = std::fmax(parse_num(row["fee"]).value_or(0.0), 0.0);
+    return OrderState{is_working ? Stage::working : Stage::over, id, {*units, *cost, fee}};
+}
+
+double power_of_tenth(std::uint64_t decimals) { return 1.0 / std::pow(10.0, static_cast<double>(decimals)); }
+
+}  // namespace
+
+Result<KrakenAccess> KrakenAccess::read(std::string api_key, std::string_view api_secret) {
+    const Result<std::string> secret = decode_base64(trimmed(api_secret));
+    if (!secret) return refuse(fill("invalid base64 API secret: {}", secret.error().text()));
+    return KrakenAccess{std::move(api_key), *secret};
+}
+
+KrakenBackend::KrakenBackend(KrakenAccess access, std::string quote_ccy, Outside outside)
+    : VenueBackend(std::move(outside), "https://api.kraken.com"),
+      access_(std::move(access)),
+      quote_ccy_(std::move(quote_ccy)) {}
+
+// --- signing and asking -----------------------------------------------------------------------------------
+
+http::Request KrakenBackend::signed_request(const std::string& path, const Form& form) {
+    last_nonce_ = std::max(last_nonce_ + 1, static_cast<std::uint64_t>(std::max<std::int64_t>(now(), 0)));
+    const std::string nonce = std::to_string(last_nonce_);
+    std::string body = "nonce=" + nonce;
+    for (const auto& [name, value] : form)
+        body += '&' + http::path_segment(name) + '=' + http::path_segment(value);
+    const std::string signature = base64(hmac_sha512(access_.api_secret, path + sha256(nonce + body)));
+    return {.address = base_url() + path,
+            .headers = {{"API-Key", access_.api_key, true},
+                        {"API-Sign", signature, true},
+                        {"Content-Type", "application/x-www-form-urlencoded"}},
+            .body = body};
+}
+
+Answer<Json> KrakenBackend::query(const std::string& path, const Form& form) {
+    return ask([&] { return signed_request(path, form); });
+}
+
+Answer<Json> KrakenBackend::unwrap(int status, const Json& answer) const {
+    std::vector<std::string> errors;
+    for (const Json& error : answer["error"].list() ? *answer["error"].list() : Json::List()) {
+        if (error.text()) errors.push_back(*error.text());
+    }
+    if (errors.empty()) {
+        if (answer.object() && answer.object()->contains("result")) return answer["result"];
+        return decode_error("response carries neither `error` nor `result`", Sense::unclear);
+    }
+    const std::string text = joined(errors, ", ");
+    const bool is_too_often = text.contains("Rate limit") || text.contains("Temporary lockout");
+    const bool is_unclear =
+        text.contains("EService:") || text.contains("Internal error") || text.contains("Invalid nonce");
+    return http_error(status, text,
+                      is_too_often ? Sense::too_often
+                      : is_unclear ? Sense::unclear
+                                   : Sense::refused);
+}
+
+// --- pairs and assets -------------------------------------------------------------------------------------
+
+Answer<void> KrakenBackend::load_pairs() {
+    const Answer<Json> pairs =
+        ask([&] { return http::Request{.address = base_url() + "/0/public/AssetPairs"}; });
+    if (!pairs) return std::unexpected(pairs.error());
+    if (!pairs->object()) return decode_error("AssetPairs `result` is not an object", Sense::unclear);
+    for (const auto& [key, row] : *pairs->object()) {
+        const std::string base = text_of(row["base"]), quote = text_of(row["quote"]),
+                          other = text_of(row["altname"]);
+        const std::uint64_t* lot_decimals = row["lot_decimals"].unsigned_integer();
+        const std::uint64_t* price_decimals = row["pair_decimals"].unsigned_integer();
+        if (base.empty() || !lot_decimals || !price_decimals || places_.contains(key)) continue;
+        places_[key] = pairs_.size();
+        if (!other.empty()) places_[other] = pairs_.size();
+        pairs_.push_back({other.empty() ? key : other,
+                          base,
+                          quote,
+                          {.lot_step = power_of_tenth(*lot_decimals),
+                           .min_size = parse_num(row["ordermin"]).value_or(0.0),
+                           .min_cost = parse_num(row["costmin"]).value_or(0.0),
+                           .tick = parse_num(row["tick_size"]).value_or(power_of_tenth(*price_decimals)),
+                           .lot_decimals = *lot_decimals,
+                           .tick_decimals = *price_decimals}});
+        // "XBT/USD" has the names by which people and balances know XXBT and ZUSD.
+        const std::string shown = text_of(row["wsname"]);
+        const std::size_t slash = std::min(shown.find('/'), shown.size());
+        const auto name = [&](const std::string& asset, const std::string& common) {
+            for (const std::string& known : {asset, common}) {
+                if (known.empty()) continue;
+                assets_.emplace(known, asset);
+                assets_.emplace(known + ".F", asset);  // what earns rewards, and can be spent all the same
+            }
+        };
+        name(base, shown.substr(0, slash));
+        if (slash < shown.size()) name(quote, shown.substr(slash + 1));
+    }
+    return {};
+}
+
+const KrakenBackend::Pair* KrakenBackend::find_pair(std::string_view name) const {
+    const auto place = places_.find(name);
+    return place == places_.end() ? nullptr : &pairs_[place->second];
+}
+
+std::string KrakenBackend::asset_of(const Symbol& symbol) const {
+    const Pair* pair = find_pair(symbol.str());
+    return pair ? pair->base : std::string();
+}
+
+std::string KrakenBackend::code_of(const std::string& asset) const {
+    const auto known = assets_.find(asset);
+    return known == assets_.end() ? asset : known->second;
+}
+
+Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
+    if (!find_pair(symbol.str())) {
+        if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
+    }
+    const Pair* pair = find_pair(symbol.str());
+    if (!pair) return decode_error(fill("no asset pair for {}", symbol.str()));
+    if (pair->quote != code_of(quote_ccy_)) {
+        return decode_error(
+            fill("{} is paid for in {}, and the account's money is {}", symbol.str(), pair->quote, quote_ccy_));
+    }
+    pairs_[places_.find(symbol.str())->second].name = symbol.str();
+    return pair->grid;
+}
+
+Answer<VenueAccount> KrakenBackend::fetch_account() {
+    if (pairs_.empty()) {
+        if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
+    }
+    const Answer<Json> balances = query("/0/private/BalanceEx", {});
+    if (!balances) return std::unexpected(balances.error());
+    if (!balances->object()) return decode_error("Balance `result` is not an object", Sense::unclear);
+    VenueAccount account;
+    const std::string money = code_of(quote_ccy_);
+    for (const auto& [name, row] : *balances->object()) {
+        const auto balance = parse_num(row["balance"]);
+        if (!balance) return decode_error(fill("the balance of {} can't be read", name), Sense::unclear);
+        if (code_of(name) != money) {
+            account.holdings[code_of(name)].units += *balance;
+            continue;
+        }
+        const auto part = [&](const char* field) { return parse_num(row[field]).value_or(0.0); };
+        account.cash += *balance;
+        account.funds += *balance + part("credit") - part("credit_used") - part("hold_trade");
+    }
+    return account;
+}
+
+// --- orders -----------------------------------------------------------------------------------------------
+
+Answer<std::string> KrakenBackend::place(const LiveOrder& order) {
+    const Answer<InstrumentGrid> grid = this->grid(order.symbol);
+    if (!grid) return std::unexpected(grid.error());
+    const OrderKind kind = order.rests() ? order.kind : OrderKind::market;
+    Form form{{"pair", order.symbol.str()},
+              {"type", word(order.side)},
+              {"ordertype", std::ranges::find(kOrderTypes, kind, &OrderType::kind)->word},
+              {"volume", grid->size_text(order.units)},
+              {"cl_ord_id", order.client_id},
+              {"deadline", iso_time(order.expiry)}};
+    if (order.rests()) form.push_back({"price", grid->price_text(order.price)});
+    http::Request request = signed_request("/0/private/AddOrder", form);
+    request.is_sent_once = true;
+    const Answer<Json> answer = send(std::move(request));
+    if (!answer) return std::unexpected(answer.error());
+    const Json::List* ids = (*answer)["txid"].list();
+    if (!ids || ids->empty() || text_of(ids->front()).empty()) {
+        return decode_error("order response missing txid", Sense::unclear);
+    }
+    return text_of(ids->front());
+}
+
+Answer<void> KrakenBackend::cancel(const LiveOrder& order) {
+    const Answer<Json> answer = send(signed_request("/0/private/CancelOrder", {{"txid", order.venue_id}}));
+    if (!answer) return std::unexpected(answer.error());
+    return {};
+}
+
+Answer<std::vector<OrderState>> KrakenBackend::look_up(std::span<const LiveOrder> orders) {
+    std::vector<OrderState> states(orders.size());
+    std::map<std::string, std::size_t> known;
+    for (std::size_t i = 0; i < orders.size(); ++i) {
+        if (!orders[i].venue_id.empty()) {
+            known[orders[i].venue_id] = i;
+            continue;
+        }
+        Answer<OrderState> state = find_order(orders[i].client_id);
+        if (!state) return std::unexpected(state.error());
+        states[i] = std::move(*state);
+    }
+    for (auto next = known.begin(); next != known.end();) {
+        std::vector<std::string> ids;
+        for (; next != known.end() && ids.size() < kOrdersOfQuery; ++next) ids.push_back(next->first);
+        const Answer<Json> rows = query("/0/private/QueryOrders", {{"txid", joined(ids, ",")}});
+        if (!rows) return std::unexpected(rows.error());
+        for (const auto& [id, row] : members(*rows)) {
+            Answer<OrderState> state = read_state(id, row);
+            if (!state) return std::unexpected(state.error());
+            if (const auto asked = known.find(id); asked != known.end())
+                states[asked->second] = std::move(*state);
+        }
+    }
+    return states;
+}
+
+Answer<OrderState> KrakenBackend::find_order(const std::string& client_id) {
+    for (const auto& [path, list] :
+         {std::pair{"/0/private/OpenOrders", "open"}, {"/0/private/ClosedOrders", "closed"}}) {
+        const Answer<Json> rows = query(path, {{"cl_ord_id", client_id}});
+        if (!rows) return std::unexpected(rows.error());
+        for (const auto& [id, row] : members((*rows)[list])) {
+            if (text_of(row["cl_ord_id"]) == client_id) return read_state(id, row);
+        }
+    }
+    return OrderState();
+}
+
+Answer<std::vector<LiveOrder>> KrakenBackend::find_orders(std::string_view mark, std::int64_t since) {
+    std::vector<LiveOrder> found;
+    const auto take = [&](const Json& rows) {
+        for (const auto& [id, row] : members(rows)) {
+            const std::string name = text_of(row["cl_ord_id"]);
+            const Json& about = row["descr"];
+            const auto type = std::ranges::find(kOrderTypes, text_of(about["ordertype"]),
+                                                [](const OrderType& type) { return std::string(type.word); });
+            const bool is_void = text_of(row["status"]) == "canceled" && parse_num(row["vol_exec"]) == 0.0;
+            if (!name.starts_with(mark) || type == std::end(kOrderTypes) || is_void) continue;
+            const Pair* pair = find_pair(text_of(about["pair"]));
+            found.push_back(
+                {.symbol = Symbol(pair ? pair->name : text_of(about["pair"])),
+                 .side = text_of(about["type"]) == "buy" ? Side::buy : Side::sell,
+                 .kind = type->kind,
+                 .units = parse_num(row["vol"]).value_or(0.0),
+                 .price = type->kind == OrderKind::market ? 0.0 : parse_num(about["price"]).value_or(0.0),
+                 .client_id = name,
+                 .venue_id = id});
+        }
+    };
+    const Answer<Json> open = query("/0/private/OpenOrders", {});
+    if (!open) return std::unexpected(open.error());
+    take((*open)["open"]);
+    for (std::size_t offset = 0;;) {
+        const Answer<Json> closed = query("/0/private/ClosedOrders", {{"start", std::to_string(since / 1000)},
+                                                                      {"ofs", std::to_string(offset)}});
+        if (!closed) return std::unexpected(closed.error());
+        take((*closed)["closed"]);
+        const std::size_t count = members((*closed)["closed"]).size();
+        if (count < kRowsOfPage) return found;
+        offset += count;
+    }
+}
+
+// --- fills ------------------------------------------------------------------------------------------------
+
+Answer<VenueFill> KrakenBackend::read_fill(const std::string& id, const Json& row) {
+    const std::string side = text_of(row["type"]);
+    const auto units = parse_num(row["vol"]), price = parse_num(row["price"]), time = parse_num(row["time"]);
+    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown type {}", quoted(side)));
+    if (!units) return decode_error("fill missing vol");
+    if (!price) return decode_error("fill missing price");
+    if (!time) return decode_error("fill missing time");
+    const Pair* pair = find_pair(text_of(row["pair"]));
+    return VenueFill{id,
+                     text_of(row["ordertxid"]),
+                     static_cast<std::int64_t>(*time * 1000),
+                     Symbol(pair ? pair->name : text_of(row["pair"])),
+                     side == "buy" ? Side::buy : Side::sell,
+                     *units,
+                     *price,
+                     std::fmax(parse_num(row["fee"]).value_or(0.0), 0.0)};
+}
+
+Answer<FillPage> KrakenBackend::fetch_fills(std::int64_t, const std::string& page) {
+    const Answer<Json> answer =
+        query("/0/private/TradesHistory", {{"ofs", page.empty() ? "0" : page}, {"without_count", "true"}});
+    if (!answer) return std::unexpected(answer.error());
+    FillPage read;
+    const Json::Object& rows = members((*answer)["trades"]);
+    for (const auto& [id, row] : rows) read.add(read_fill(id, row));
+    if (rows.size() >= kRowsOfPage)
+        read.next = std::to_string((page.empty() ? 0 : std::stoul(page)) + rows.size());
+    return read;
+}
+
+}  // namespace torvex

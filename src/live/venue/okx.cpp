@@ -1,0 +1,403 @@
+#include "live/venue/okx.h"
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "live/signatures.h"
+#include "wallet/rules.h"
+
+namespace torvex {
+namespace {
+
+using Sense = LiveError::Sense;
+
+constexpr std::int64_t kDay = 24 * 3600 * 1000;
+constexpr std::size_t kRowsOfPage = 100;
+
+// Codes that say neither yes nor no, and those of too many requests.
+constexpr std::string_view kUnclear[] = {"50001", "50004", "50013", "50026", "51149"};
+constexpr std::string_view kTooOften[] = {"50011", "50061"};
+constexpr std::string_view kNoSuchOrder = "51603";
+
+std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
+std::int64_t time_of(const Json& value) { return parse_integer<std::int64_t>(text_of(value)).value_or(0); }
+bool is_one_of(std::string_view code, std::span<const std::string_view> codes) {
+    return std::ranges::find(codes, code) != codes.end();
+}
+
+std::unexpected<LiveError> error_of(int status, std::string_view what, const std::string& code,
+                                    std::string_view message) {
+    const Sense sense = is_one_of(code, kTooOften)  ? Sense::too_often
+                        : is_one_of(code, kUnclear) ? Sense::unclear
+                                                    : Sense::refused;
+    auto error = http_error(status, fill("{} {}: {}", what, code, message), sense);
+    return std::unexpected(LiveError{error.error().text, sense, code});
+}
+
+const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
+
+// After which row the next page of older ones begins; empty where this one was the last. Ids rise, but rows may
+// come in any order.
+std::string next_page(const Json::List& rows, const char* id) {
+    if (rows.size() < kRowsOfPage) return {};
+    std::uint64_t oldest = std::numeric_limits<std::uint64_t>::max();
+    for (const Json& row : rows) {
+        oldest = std::min(oldest, parse_integer<std::uint64_t>(text_of(row[id])).value_or(oldest));
+    }
+    return std::to_string(oldest);
+}
+
+}  // namespace
+
+OkxBackend::OkxBackend(OkxAccess access, Outside outside)
+    : VenueBackend(std::move(outside), "https://www.okx.com"), access_(std::move(access)) {}
+
+// --- signing and asking -----------------------------------------------------------------------------------
+
+http::Request OkxBackend::signed_request(const std::string& path, Query query, const std::string& body) const {
+    http::Request request{.address = base_url() + path, .query = std::move(query), .body = body};
+    const std::string time = iso_time(now()), method = body.empty() ? "GET" : "POST";
+    const std::string signature =
+        base64(hmac_sha256(access_.api_secret, time + method + path_of(request, base_url()) + body));
+    request.headers = {{"OK-ACCESS-KEY", access_.api_key, true},
+                       {"OK-ACCESS-SIGN", signature, true},
+                       {"OK-ACCESS-TIMESTAMP", time},
+                       {"OK-ACCESS-PASSPHRASE", access_.passphrase, true},
+                       {"Content-Type", "application/json"}};
+    if (access_.demo) request.headers.push_back({"x-simulated-trading", "1"});
+    return request;
+}
+
+Answer<Json> OkxBackend::unwrap(int status, const Json& answer) const {
+    const std::string* code = answer["code"].text();
+    const Json::List* rows = answer["data"].list();
+    // What became of a single order stands in its row.
+    const Json& row = rows && !rows->empty() ? rows->front() : answer["no row"];
+    const std::string* row_code = row["sCode"].text();
+    if (row_code && *row_code != "0") {
+        const std::string* message = row["sMsg"].text();
+        return error_of(status, "sCode", *row_code, message ? *message : "order rejected");
+    }
+    if (code && *code != "0") return error_of(status, "code", *code, text_of(answer["msg"]));
+    return rows ? answer["data"] : Json(Json::List());
+}
+
+Answer<Json::List> OkxBackend::get(const std::string& path, const Query& query) {
+    const Answer<Json> rows = ask([&] { return signed_request(path, query); });
+    if (!rows) return std::unexpected(rows.error());
+    return *rows->list();
+}
+
+Answer<Json> OkxBackend::post(const std::string& path, const Json& body, std::int64_t expiry) {
+    http::Request request = signed_request(path, {}, body.write());
+    request.is_sent_once = true;
+    if (expiry) request.headers.push_back({"expTime", std::to_string(expiry)});
+    return send(std::move(request));
+}
+
+// All rows of a list that are not older than asked. `id` names what later pages begin after.
+Answer<std::vector<Json>> OkxBackend::list(const std::string& path, Query query, const char* id,
+                                           std::int64_t since) {
+    std::vector<Json> found;
+    query.push_back({"limit", std::to_string(kRowsOfPage)});
+    for (const std::size_t own = query.size();;) {
+        const Answer<Json::List> rows = get(path, query);
+        if (!rows) return std::unexpected(rows.error());
+        std::int64_t oldest = now();
+        for (const Json& row : *rows) {
+            found.push_back(row);
+            oldest = std::min(oldest, time_of(row["cTime"]));
+        }
+        const std::string next = next_page(*rows, id);
+        if (next.empty() || oldest < since) return found;
+        query.resize(own);
+        query.push_back({"after", next});
+    }
+}
+
+// --- the account ------------------------------------------------------------------------------------------
+
+Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
+    const Answer<Json> rows = ask([&] {
+        return http::Request{.address = base_url() + "/api/v5/public/instruments",
+                             .query = {{"instType", "SWAP"}, {"instId", symbol.str()}}};
+    });
+    if (!rows) return std::unexpected(rows.error());
+    const auto row = std::ranges::find_if(*rows->list(),
+                                          [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
+    const auto lot = row == rows->list()->end() ? std::nullopt : parse_num((*row)["lotSz"]);
+    const auto tick = lot ? parse_num((*row)["tickSz"]) : std::nullopt;
+    if (!tick) return decode_error(fill("no instrument spec for {}", symbol.str()));
+    if (text_of((*row)["ctType"]) == "inverse") {
+        return decode_error(fill("{} is an inverse contract, whose size is an amount of money", symbol.str()));
+    }
+    if (const std::string money = text_of((*row)["settleCcy"]); !money.empty() && money != "USDT") {
+        return decode_error(fill("{} is settled in {}, and the account's money is USDT", symbol.str(), money));
+    }
+    const double value = parse_num((*row)["ctVal"]).value_or(1.0);
+    return InstrumentGrid{.lot_step = *lot,
+                          .min_size = parse_num((*row)["minSz"]).value_or(0.0),
+                          .tick = *tick,
+                          .contract_value = value > 0.0 ? value : 1.0,
+                          .lot_decimals = decimals_of(text_of((*row)["lotSz"])),
+                          .tick_decimals = decimals_of(text_of((*row)["tickSz"]))};
+}
+
+Answer<VenueAccount> OkxBackend::fetch_account() {
+    if (!has_one_side_) {
+        const auto config = get("/api/v5/account/config", {});
+        if (!config) return std::unexpected(config.error());
+        if (!config->empty() && text_of(config->front()["posMode"]) == "long_short_mode") {
+            return refused(
+                "the account holds long and short positions apart — switch its position mode to net");
+        }
+        has_one_side_ = true;
+    }
+    const auto balance = get("/api/v5/account/balance", {});
+    if (!balance) return std::unexpected(balance.error());
+    VenueAccount account;
+    if (!balance->empty() && balance->front()["details"].list()) {
+        for (const Json& money : *balance->front()["details"].list()) {
+            if (text_of(money["ccy"]) != "USDT") continue;
+            const auto equity = parse_num(money["eq"]);
+            if (!equity) return decode_error("the balance of USDT has no readable `eq`", Sense::unclear);
+            account.cash = *equity;
+            account.funds = parse_num(money["availBal"]).value_or(0.0);
+        }
+    }
+
+    const auto positions = get("/api/v5/account/positions", {{"instType", "SWAP"}});
+    if (!positions) return std::unexpected(positions.error());
+    for (const Json& row : *positions) {
+        const std::string name = text_of(row["instId"]);
+        if (const auto lever = parse_num(row["lever"])) account.leverage[name] = *lever;
+        const std::string size = text_of(row["pos"]);
+        const auto contracts = size.empty() ? 0.0 : parse_num(row["pos"]);
+        if (!contracts)
+            return decode_error(fill("the position in {} has no readable `pos`", name), Sense::unclear);
+        if (is_flat(*contracts)) continue;
+        const Answer<InstrumentGrid> grid = this->grid(Symbol(name));
+        if (!grid && grid.error().sense == Sense::refused) continue;  // it is settled in other money
+        if (!grid) return std::unexpected(grid.error());
+        const auto price = parse_num(row["markPx"]);
+        const double units = *contracts * grid->contract_value;
+        VenueHolding& holding = account.holdings[name];
+        holding = {holding.units + units, price};
+        account.cash -= units * price.value_or(0.0);
+    }
+    return account;
+}
+
+Answer<double> OkxBackend::fetch_leverage(const Symbol& symbol) {
+    const auto rows =
+        get("/api/v5/account/leverage-info", {{"instId", symbol.str()}, {"mgnMode", access_.td_mode}});
+    if (!rows) return std::unexpected(rows.error());
+    const auto leverage = rows->empty() ? std::nullopt : parse_num(rows->front()["lever"]);
+    if (!leverage) return decode_error(fill("no leverage reported for {}", symbol.str()));
+    return *leverage;
+}
+
+// --- orders -----------------------------------------------------------------------------------------------
+
+Answer<std::string> OkxBackend::place(const LiveOrder& order) {
+    const Answer<InstrumentGrid> grid = this->grid(order.symbol);
+    if (!grid) return std::unexpected(grid.error());
+    Json::Object body{{"instId", order.symbol.str()},
+                      {"tdMode", access_.td_mode},
+                      {"side", word(order.side)},
+                      {"sz", grid->size_text(order.units)}};
+    if (order.reduces || order.is_leg()) body["reduceOnly"] = true;
+    const char* id = "ordId";
+    if (order.is_leg()) {
+        id = "algoId";
+        const auto add_leg = [&](const std::string& leg, double trigger) {
+            body[leg + "TriggerPx"] = grid->price_text(trigger);
+            body[leg + "OrdPx"] = "-1";  // at the market
+        };
+        body["ordType"] = order.take_profit ? "oco" : "conditional";
+        body["algoClOrdId"] = order.client_id;
+        add_leg(order.kind == OrderKind::take_profit ? "tp" : "sl", order.price);
+        if (order.take_profit) add_leg("tp", *order.take_profit);
+    } else {
+        // A plain market order can rest at the edge of the price band.
+        body["ordType"] = order.rests() ? "limit" : "optimal_limit_ioc";
+        body["clOrdId"] = order.client_id;
+        if (order.rests()) body["px"] = grid->price_text(order.price);
+    }
+    const Answer<Json> rows =
+        post(order.is_leg() ? "/api/v5/trade/order-algo" : "/api/v5/trade/order", body, order.expiry);
+    if (!rows) return std::unexpected(rows.error());
+    if (rows->list()->empty()) return decode_error("order response carried no data row", Sense::unclear);
+    const std::string placed = text_of(rows->list()->front()[id]);
+    if (placed.empty()) return decode_error(fill("order response missing {}", id), Sense::unclear);
+    return placed;
+}
+
+Answer<void> OkxBackend::cancel(const LiveOrder& order) {
+    Json::Object which{{"instId", order.symbol.str()}, {order.is_leg() ? "algoId" : "ordId", order.venue_id}};
+    const Answer<Json> answer = order.is_leg() ? post("/api/v5/trade/cancel-algos", Json::List{which})
+                                               : post("/api/v5/trade/cancel-order", which);
+    if (!answer) return std::unexpected(answer.error());
+    return {};
+}
+
+Answer<std::vector<OrderState>> OkxBackend::look_up(std::span<const LiveOrder> orders) {
+    std::vector<OrderState> states;
+    for (const LiveOrder& order : orders) {
+        Answer<OrderState> state =
+            order.is_leg() ? state_of_leg(order)
+                           : state_of_order(order.symbol, "clOrdId", order.client_id, order.venue_id);
+        if (!state) return std::unexpected(state.error());
+        states.push_back(std::move(*state));
+    }
+    return states;
+}
+
+Answer<OrderState> OkxBackend::state_of_order(const Symbol& symbol, const char* key, const std::string& id,
+                                              const std::string& venue_id) {
+    const Answer<InstrumentGrid> grid = this->grid(symbol);
+    if (!grid) return std::unexpected(grid.error());
+    const auto rows = get("/api/v5/trade/order", {{"instId", symbol.str()}, {key, id}});
+    const bool is_unknown = rows ? rows->empty() : rows.error().code == kNoSuchOrder;
+    // Orders are forgotten after a week, and what they filled after a quarter of a year.
+    if (is_unknown) return venue_id.empty() ? OrderState() : add_up_fills(symbol, venue_id);
+    if (!rows) return std::unexpected(rows.error());
+
+    const Json& row = rows->front();
+    const std::string state = text_of(row["state"]);
+    const bool is_over = state == "filled" || state == "canceled" || state == "mmp_canceled";
+    const double units = parse_num(row["accFillSz"]).value_or(0.0) * grid->contract_value;
+    const auto price = parse_num(row["avgPx"]);
+    if (units > 0.0 && !price) return decode_error("a filled order has no readable `avgPx`", Sense::unclear);
+    const double fee = std::fmax(-parse_num(row["fee"]).value_or(0.0), 0.0);
+    return OrderState{is_over ? OrderState::Stage::over : OrderState::Stage::working,
+                      text_of(row["ordId"]),
+                      {units, units * price.value_or(0.0), fee}};
+}
+
+// A stop or a take-profit trades through orders of its own once it is triggered.
+Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
+    const auto rows = get("/api/v5/trade/order-algo", {{"algoClOrdId", order.client_id}});
+    if (rows ? rows->empty() : rows.error().code == kNoSuchOrder) return OrderState();
+    if (!rows) return std::unexpected(rows.error());
+
+    const Json& row = rows->front();
+    const std::string state = text_of(row["state"]);
+    const bool is_waiting = state == "live" || state == "pause" || state == "partially_effective";
+    OrderState leg{is_waiting ? OrderState::Stage::working : OrderState::Stage::over, text_of(row["algoId"])};
+    const Json::List* parts = row["ordIdList"].list();
+    if (state == "effective" && (!parts || parts->empty())) leg.stage = OrderState::Stage::working;
+    for (const Json& part : parts ? *parts : Json::List()) {
+        const std::string id = text_of(part);
+        const Answer<OrderState> traded = state_of_order(order.symbol, "ordId", id, id);
+        if (!traded) return std::unexpected(traded.error());
+        if (traded->stage != OrderState::Stage::over) leg.stage = OrderState::Stage::working;
+        leg.parts.push_back(id);
+        leg.traded.units += traded->traded.units;
+        leg.traded.cost += traded->traded.cost;
+        leg.traded.fee += traded->traded.fee;
+    }
+    return leg;
+}
+
+Answer<OrderState> OkxBackend::add_up_fills(const Symbol& symbol, const std::string& order_id) {
+    const auto rows = list("/api/v5/trade/fills-history",
+                           {{"instType", "SWAP"}, {"instId", symbol.str()}, {"ordId", order_id}}, "billId", 0);
+    if (!rows) return std::unexpected(rows.error());
+    OrderState order{rows->empty() ? OrderState::Stage::absent : OrderState::Stage::over, order_id};
+    for (const Json& row : *rows) {
+        const Answer<VenueFill> fill = read_fill(row);
+        if (!fill) return std::unexpected(fill.error());
+        order.traded.units += fill->units;
+        order.traded.cost += fill->units * fill->price;
+        order.traded.fee += fill->fee;
+    }
+    return order;
+}
+
+Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, std::int64_t since) {
+    struct Source {
+        const char* path;
+        Query query;
+        bool has_legs;
+    };
+    const bool is_long_ago = now() - since > 6 * kDay;
+    const Source sources[] = {
+        {"/api/v5/trade/orders-pending", {}, false},
+        {is_long_ago ? "/api/v5/trade/orders-history-archive" : "/api/v5/trade/orders-history", {}, false},
+        {"/api/v5/trade/orders-algo-pending", {{"ordType", "conditional"}}, true},
+        {"/api/v5/trade/orders-algo-pending", {{"ordType", "oco"}}, true},
+        {"/api/v5/trade/orders-algo-history", {{"ordType", "conditional"}, {"state", "effective"}}, true},
+        {"/api/v5/trade/orders-algo-history", {{"ordType", "oco"}, {"state", "effective"}}, true},
+    };
+    std::vector<LiveOrder> found;
+    for (const auto& [path, query, has_legs] : sources) {
+        Query asked = query;
+        asked.push_back({"instType", "SWAP"});
+        const char* id = has_legs ? "algoId" : "ordId";
+        const auto rows = list(path, asked, id, since);
+        if (!rows) return std::unexpected(rows.error());
+        for (const Json& row : *rows) {
+            const std::string name = text_of(row[has_legs ? "algoClOrdId" : "clOrdId"]);
+            if (!name.starts_with(mark)) continue;
+            LiveOrder order{.symbol = Symbol(text_of(row["instId"]))};
+            const Answer<InstrumentGrid> grid = this->grid(order.symbol);
+            if (!grid) return std::unexpected(grid.error());
+            order.side = text_of(row["side"]) == "buy" ? Side::buy : Side::sell;
+            order.units = parse_num(row["sz"]).value_or(0.0) * grid->contract_value;
+            order.client_id = name;
+            order.venue_id = text_of(row[id]);
+            if (has_legs) {
+                const auto stop = parse_num(row["slTriggerPx"]), target = parse_num(row["tpTriggerPx"]);
+                order.kind = stop ? OrderKind::stop : OrderKind::take_profit;
+                order.price = stop ? *stop : target.value_or(0.0);
+                if (stop) order.take_profit = target;
+            } else if (text_of(row["ordType"]) == "limit") {
+                order.kind = OrderKind::limit;
+                order.price = parse_num(row["px"]).value_or(0.0);
+            }
+            found.push_back(std::move(order));
+        }
+    }
+    return found;
+}
+
+// --- fills ------------------------------------------------------------------------------------------------
+
+Answer<VenueFill> OkxBackend::read_fill(const Json& row) {
+    const std::string id = text_of(row["billId"]), side = text_of(row["side"]);
+    const auto size = parse_num(row["fillSz"]), price = parse_num(row["fillPx"]);
+    if (!parse_integer<std::int64_t>(id)) return decode_error("fill missing billId");
+    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", quoted(side)));
+    if (!size) return decode_error("fill missing fillSz");
+    if (!price) return decode_error("fill missing fillPx");
+    const Symbol symbol(text_of(row["instId"]));
+    const Answer<InstrumentGrid> grid = this->grid(symbol);
+    if (!grid) return std::unexpected(grid.error());
+    return VenueFill{id,
+                     text_of(row["ordId"]),
+                     time_of(row["ts"]),
+                     symbol,
+                     side == "buy" ? Side::buy : Side::sell,
+                     *size * grid->contract_value,
+                     *price,
+                     std::fmax(-parse_num(row["fee"]).value_or(0.0), 0.0)};
+}
+
+Answer<FillPage> OkxBackend::fetch_fills(std::int64_t since, const std::string& page) {
+    const bool is_long_ago = now() - since > 2 * kDay;
+    Query query{{"instType", "SWAP"}, {"limit", std::to_string(kRowsOfPage)}};
+    if (!page.empty()) query.push_back({"after", page});
+    const auto rows = get(is_long_ago ? "/api/v5/trade/fills-history" : "/api/v5/trade/fills", query);
+    if (!rows) return std::unexpected(rows.error());
+
+    FillPage read{.next = next_page(*rows, "billId")};
+    for (const Json& row : *rows) {
+        Answer<VenueFill> fill = read_fill(row);
+        if (!fill && fill.error().sense != Sense::refused) return std::unexpected(fill.error());
+        read.add(std::move(fill));
+    }
+    return read;
+}
+
+}  // namespace torvex

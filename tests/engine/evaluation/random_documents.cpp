@@ -1,0 +1,144 @@
+#include "random_documents.h"
+
+#include "spec/language/kinds/kinds.h"
+
+namespace torvex {
+namespace {
+
+const SchemaPtr columns = [] {
+    SchemaBuilder builder;
+    builder.add_typed("rate", OverlayType::Real);
+    builder.add_typed("calm", OverlayType::Bool);
+    return std::move(builder).finish();
+}();
+
+class Writer {
+public:
+    explicit Writer(Dice& dice) : dice_(dice) {}
+
+    // What may stand in a field.
+    Json value(const WrittenField& field, std::size_t depth) {
+        switch (field.type) {
+            case FieldType::root:
+                return "BTC";
+            case FieldType::record:
+                return body(field.record->fields, depth);
+            case FieldType::node:
+            case FieldType::typed_node:
+                return expression(field, depth);
+            case FieldType::node_list:
+                return Json::List{expression(field, depth), expression(field, depth)};
+            case FieldType::record_list:
+                return Json::List{body(field.record->fields, depth), body(field.record->fields, depth)};
+            case FieldType::strategy:
+                return Json::Object{{"ma_crossover", Json::Object{{"root", "BTC"}, {"fast", 2}, {"slow", 5}}}};
+            case FieldType::positive_uint:
+                return 1 + dice_.below(9);
+            case FieldType::uint:
+                return dice_.below(5);
+            case FieldType::literal:
+                return static_cast<double>(dice_.below(3));
+            case FieldType::number:
+                return dice_.one_of(numbers);
+            case FieldType::symbol:
+                return dice_.one_of(symbols);
+            case FieldType::frequency:
+                return "1h";
+            default:
+                return dice_.one_of(names);
+        }
+    }
+
+    Json body(const Tag& tag, std::size_t depth) {
+        const bool is_alone = tag.form.shape == Form::newtype || tag.form.shape == Form::seq;
+        return is_alone ? value(tag.form.fields()[0], depth) : body(tag.form.fields(), depth);
+    }
+    Json body(std::span<const WrittenField> fields, std::size_t depth) {
+        Json::Object body;
+        for (const WrittenField& field : fields) {
+            const bool is_needed = field.omitted.meaning == Omitted::required || field.type == FieldType::root;
+            if (field.type != FieldType::other && (is_needed || !dice_.one_in(3))) {
+                body.emplace(field.name, value(field, depth));
+            }
+        }
+        return body;
+    }
+
+private:
+    // Half of the leaves are prices, and levels are mostly near one: what compares them has something to tell.
+    Json expression(const WrittenField& field, std::size_t depth) {
+        const bool is_real =
+            field.slot != Slot::boolean && field.slot != Slot::candle && field.slot != Slot::atom;
+        if (field.name == "stop_loss" || field.name == "take_profit") {
+            return Json::Object{
+                {"mul", Json::Object{{"lhs", dice_.one_of(levels)}, {"rhs", dice_.real(0.95, 1.05)}}}};
+        }
+        if (field.name == "sizing" && !dice_.one_in(3)) return dice_.real(0.1, 1.2);
+        if (is_real && (depth == 0 || dice_.one_in(3))) return dice_.one_of(prices);
+        const auto tags = expression_tags();
+        while (true) {
+            const Tag& tag = *dice_.one_of(tags);
+            const bool is_known = tag.yields.rule == Yields::always;
+            const auto wanted = admitted(field.slot);
+            const bool fits = !is_known || wanted.empty() || std::ranges::count(wanted, tag.yields.type);
+            const bool is_leaf = tag.form.fields().empty();
+            if (!fits || (depth == 0 && !is_leaf && !dice_.one_in(20))) continue;
+            return Json::Object{{std::string(tag.name), body(tag, depth ? depth - 1 : 0)}};
+        }
+    }
+
+    static constexpr const char *prices[] = {"close", "high", "low", "open"},
+                                *levels[] = {"close", "entry", "peak"}, *symbols[] = {"BTC", "ETH"},
+                                *names[] = {"rate", "calm"};
+    static constexpr double numbers[] = {0.02, 0.5, 0.9, 1.0, 2.0, 30.0, 100.0};
+
+    Dice& dice_;
+};
+
+}  // namespace
+
+RandomDocument random_document(Dice& dice) {
+    Writer writer(dice);
+    while (true) {
+        Json json = writer.body(kSingleRow.fields.fields, 2);
+        if (dice.one_in(8)) {
+            const RecordRow& preset = dice.one_of(preset_rows()).fields;
+            json = Json::Object{{std::string(preset.name), writer.body(preset.fields, 0)}};
+        }
+        Result<StrategyDocument> document = StrategyDocument::read(json, DocumentKind::single, {});
+        if (document && document->build(columns, 1.0)) return {std::move(*document), json.write()};
+    }
+}
+
+std::vector<Snapshot> random_market(Dice& dice, std::size_t count) {
+    struct Asset {
+        Symbol symbol;
+        double price;
+    };
+    Asset assets[] = {{Symbol("BTC"), 100.0}, {Symbol("ETH"), 10.0}};
+    std::vector<Snapshot> bars(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        const Timestamp time{static_cast<std::int64_t>(1'700'000'000'000 + 3'600'000 * i)};
+        for (Asset& asset : assets) {
+            const double open = asset.price * dice.real(0.99, 1.01), close = open * dice.real(0.96, 1.042);
+            asset.price = close;
+            if (i > 0 && dice.one_in(20)) continue;
+            Atom atom{Candle{open, std::max(open, close) * dice.real(1, 1.02),
+                             std::min(open, close) * dice.real(0.98, 1), close, dice.real(1, 9)},
+                      {},
+                      {}};
+            if (dice.one_in(40)) atom.candle->close = std::nan("");
+            if (dice.one_in(40)) atom.candle->high = std::nan("");
+            if (i > 0 && dice.one_in(60)) atom.candle.reset();
+            if (!dice.one_in(10)) atom.time = time;
+            if (i == 0 || !dice.one_in(10)) {
+                atom.overlays.emplace(columns,
+                                      std::vector<OverlayCell>{dice.real(-0.01, 0.01), dice.one_in(2)});
+            }
+            bars[i].push(asset.symbol, StreamId("1h"), std::move(atom));
+        }
+    }
+    return bars;
+}
+
+}  // namespace torvex

@@ -1,0 +1,148 @@
+#include "evaluation/resumable_run.h"
+
+#include "random_documents.h"
+#include "spec/document_text.h"
+#include "wallet/paper.h"
+
+namespace torvex {
+namespace {
+
+// With costs, limits, and holdings and orders of its user.
+PaperWallet random_account(Dice& dice) {
+    PaperWallet account =
+        wallet_with(1000.0, {.leverage = dice.one_in(3) ? 2.0 : 1.0,
+                             .margin_rate = dice.one_in(2) ? 0.1 : 0.0,
+                             .maintenance_margin = dice.one_in(3) ? std::optional(0.2) : std::nullopt});
+    if (dice.one_in(2)) {
+        account.set_costs_for(btc, {.commission = PercentageCommission{0.001},
+                                    .spread = FixedAbsoluteSpread{0.02},
+                                    .carry = AnnualRate{0.05, {}, {}}});
+    }
+    if (dice.one_in(3)) {
+        hold(account, btc, dice.real(-3, 3), 100);
+        hold(account, eth, dice.real(-30, 30), 10);
+        account.set_stop(btc, dice.real(90, 110), Size::position_fraction(0.5));
+        account.set_limit(eth, Side::buy, Size::units(5), 9.5);
+    }
+    return account;
+}
+
+// Everything that a run has left, with bars counted from the first part on.
+struct Told {
+    std::vector<std::string> lines;
+    std::uint64_t bars = 0;
+    std::string state;
+
+    void add(const ResumableRun::Part& part) {
+        const RunReport& report = part.report;
+        std::size_t fill = 0, rejection = 0;
+        for (std::uint64_t bar = 0; bar < report.equity_curve.size(); ++bar) {
+            std::string line = torvex::fill("{}: {}", bars++, report.equity_curve[bar]);
+            for (; fill < report.fills.size() && report.fills[fill].bar == bar; ++fill) {
+                const Fill& filled = report.fills[fill].fill;
+                line += torvex::fill("; {} {} {} at {} for {}", filled.id.number, text(filled.kind),
+                                     filled.signed_units(), filled.price, filled.commission);
+            }
+            for (; rejection < report.rejections.size() && report.rejections[rejection].bar == bar;
+                 ++rejection) {
+                const Rejection& rejected = report.rejections[rejection].rejection;
+                line += torvex::fill("; {} {}", rejected.id.number, text(rejected.error));
+            }
+            lines.push_back(std::move(line));
+        }
+        state = part.state.write();
+    }
+};
+
+// One part of a run, on an account that is given.
+Result<ResumableRun::Part> run_part(const StrategyDocument& document, std::span<const Snapshot> bars,
+                                    PaperWallet& account, const RunState* resumed,
+                                    const Closeout& closeout = {}) {
+    const Market market(bars);
+    Result<ResumableRun> run = ResumableRun::create(document, market, resumed);
+    if (!run) return std::unexpected(run.error());
+    SnapshotSource source(bars);
+    return std::move(*run).drive(account, source, {.closeout = closeout});
+}
+
+TEST(ResumableRun, TradesLikeTheWholeRunHoweverItIsCut) {
+    std::size_t fills = 0, wrong = 0;
+    for (std::uint64_t seed = 0; seed < 2000 && wrong < 10; ++seed) {
+        Dice dice(seed);
+        const RandomDocument random = random_document(dice);
+        const std::vector<Snapshot> bars = random_market(dice, 120);
+        const PaperWallet opened = random_account(dice);
+
+        PaperWallet account = opened;
+        Told whole, parts;
+        const Result<ResumableRun::Part> unbroken = run_part(random.document, bars, account, nullptr);
+        ASSERT_TRUE(unbroken) << random.text << unbroken.error().text();
+        whole.add(*unbroken);
+        fills += unbroken->report.fills.size();
+
+        std::optional<RunState> state;
+        for (std::size_t from = 0, count; from < bars.size(); from += count) {
+            count = std::min(1 + dice.below(dice.one_in(2) ? 2 : 50), bars.size() - from);
+            account = opened;
+            const auto part = run_part(random.document, std::span(bars).subspan(from, count), account,
+                                       state ? &*state : nullptr);
+            if (!part) {
+                parts.lines.push_back(part.error().text());
+                break;
+            }
+            parts.add(*part);
+            state = *RunState::read(part->state.write());
+            if (part->report.ruin_bar) break;
+        }
+        const auto [here, there] = std::ranges::mismatch(whole.lines, parts.lines);
+        const bool is_ruined = unbroken->report.ruin_bar.has_value();
+        if (there != parts.lines.end() || (!is_ruined && parts.state != whole.state)) {
+            ++wrong;
+            ADD_FAILURE() << "seed " << seed << "\n"
+                          << random.text << "\n"
+                          << (there == parts.lines.end() ? parts.state : *there) << "\nin place of\n"
+                          << (there == parts.lines.end() ? whole.state : *here);
+        }
+    }
+    EXPECT_GT(fills, 10'000u);
+}
+
+// The document reads a column, its size a price, and its stop what was paid: all of that goes on without a bar.
+TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
+    SchemaBuilder columns;
+    columns.add_typed("rate", OverlayType::Real);
+    const SchemaPtr schema = std::move(columns).finish();
+    const auto bars_at = [&](std::initializer_list<double> prices) {
+        std::vector<Snapshot> bars;
+        for (const double price : prices)
+            bars.emplace_back().push(btc, {}, {flat(price), OverlayInfo(schema, {0.1}), {}});
+        return bars;
+    };
+    const StrategyDocument trend = *StrategyDocument::read(
+        document(
+            "{root: BTC, long: {enter: !gt {lhs: !get {key: rate}, rhs: 0}, stop_loss: !mul {lhs: entry, rhs: 0.9}}, "
+            "sizing: !div {lhs: 50, rhs: close}}"),
+        DocumentKind::single, {});
+    PaperWallet account(1000);
+    hold(account, btc, 1, 100);  // the user's own
+    std::optional<RunState> state;
+    const auto next = [&](const std::vector<Snapshot>& bars, const Closeout& closeout = {}) {
+        const auto part = run_part(trend, bars, account, state ? &*state : nullptr, closeout);
+        if (!part) return part.error().text();
+        state = part->state;
+        std::vector<Fill> fills;
+        for (const BarFill& fill : part->report.fills) fills.push_back(fill.fill);
+        return told(fills);
+    };
+    EXPECT_EQ(next(bars_at({100, 100, 100})), "buy 4.5 BTC at 100, market 1");
+    const std::map<Symbol, double> held{{btc, 8.0}};
+    EXPECT_TRUE(next({}, {.targets = held}).starts_with("buy 3.5 BTC at 100, "));
+    EXPECT_EQ(next({}, {.targets = held}), "");  // a target, and no order to buy more
+    EXPECT_TRUE(next({}, {.rebalances = true}).starts_with("sell 3.5 BTC at 100, "));
+    EXPECT_TRUE(next({}, {.targets = held}).starts_with("buy 3.5 BTC at 100, "));
+    EXPECT_TRUE(next(bars_at({85})).starts_with("sell 8 BTC at 85, stop "));
+    EXPECT_EQ(account.position(btc).units, 1);
+}
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,177 @@
+// A simulated venue: balances, prices, orders that fill in parts and at any moment, and a user who trades as well.
+// What it says over the wire is the business of the servers in servers.h.
+#pragma once
+
+#include <algorithm>
+#include <map>
+#include <random>
+
+#include "live/venue/backend.h"
+
+namespace torvex {
+
+class Exchange {
+public:
+    struct Order {
+        std::string id, client_id;
+        Symbol symbol;
+        Side side;
+        OrderKind kind;
+        double units, price;  // the price is 0 for market orders
+        std::optional<double> take_profit;
+        bool reduces;
+        std::int64_t time;
+        bool is_triggered = false, is_open = true;
+        Traded traded{};
+        std::string child{};  // under which a triggered stop trades, where the venue has it so
+    };
+    struct Execution {
+        std::uint64_t number;
+        std::string order_id;
+        Symbol symbol;
+        Side side;
+        double units, price, fee;
+        std::int64_t time;
+        std::size_t order;
+    };
+
+    Exchange(bool is_spot, std::uint64_t seed) : is_spot(is_spot), random(seed) {}
+
+    double uniform(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
+    bool chance(double probability) { return uniform(0, 1) < probability; }
+    std::size_t below(std::size_t count) { return random() % count; }
+
+    // --- what a client asks for ---
+    // An error in the venue's words, or nothing.
+    const char* add(Order order) {
+        const double position = positions[order.symbol];
+        if (order.units < 1e-9) return "the size is too small";
+        if (is_spot && order.side == Side::sell && order.units > position - reserved(order.symbol) + 1e-9) {
+            return "insufficient coins";
+        }
+        if (is_spot && order.side == Side::buy) {
+            const double price = order.price > 0 ? order.price : prices[order.symbol];
+            if (order.units * price * (1 + fee_rate) > cash) return "insufficient funds";
+        }
+        if (order.reduces && order.units > toward(order.side, -position) + 1e-9)
+            return "larger than the position";
+        order.id = std::to_string(1'000'000 + orders.size());
+        order.time = now;
+        orders.push_back(std::move(order));
+        if (orders.back().price == 0) progress(orders.size() - 1, chance(parts) ? uniform(0.1, 0.9) : 1.0);
+        return nullptr;
+    }
+    bool cancel(const std::string& id) {
+        for (Order& order : orders) {
+            if (order.id != id || !order.is_open) continue;
+            order.is_open = false;
+            return true;
+        }
+        return false;
+    }
+    Order* find(auto key, const std::string& value) {
+        const auto found = std::ranges::find_if(orders.rbegin(), orders.rend(),
+                                                [&](const Order& order) { return order.*key == value; });
+        return found == orders.rend() || value.empty() ? nullptr : &*found;
+    }
+
+    // --- what happens meanwhile ---
+    // Prices move, stops are set off and whatever can trade does so, or a part of it.
+    void happen(double size = 0.003) {
+        for (auto& [symbol, price] : prices)
+            price = std::clamp(price * uniform(1 - size, 1 + size), 20.0, 500.0);
+        trade_on();
+    }
+    void trade_on() {
+        for (std::size_t i = 0; i < orders.size(); ++i) {
+            if (!orders[i].is_open || !is_due(orders[i])) continue;
+            progress(i, chance(parts) ? uniform(0.1, 0.9) : 1.0);
+        }
+    }
+    void settle() {
+        for (std::size_t i = 0; i < orders.size(); ++i) {
+            if (orders[i].is_open && is_due(orders[i])) progress(i, 1.0);
+        }
+    }
+    void trade_as_user(const Symbol& symbol, double units) {
+        orders.push_back({.id = std::to_string(1'000'000 + orders.size()),
+                          .client_id = "",
+                          .symbol = symbol,
+                          .side = units > 0 ? Side::buy : Side::sell,
+                          .kind = OrderKind::market,
+                          .units = std::fabs(units),
+                          .price = 0,
+                          .take_profit = {},
+                          .reduces = false,
+                          .time = now});
+        progress(orders.size() - 1, 1.0);
+        users[symbol] += units;
+    }
+
+    // --- what is true ---
+    double owned_by_clients(const Symbol& symbol) const {
+        double units = 0;
+        for (const Order& order : orders) {
+            if (order.symbol == symbol && !order.client_id.empty())
+                units += toward(order.side, order.traded.units);
+        }
+        return units;
+    }
+    double free(const Symbol& symbol) { return positions[symbol] - reserved(symbol); }
+
+    bool is_spot;
+    std::mt19937_64 random;
+    double parts = 0.3;  // how often an order fills in parts
+    double fee_rate = 0.001;
+    std::int64_t now = 1'800'000'000'000;
+    double cash = 100'000;
+    std::map<Symbol, double> prices, positions, users;
+    std::vector<Order> orders;
+    std::vector<Execution> executions;
+    bool has_children = false;
+    std::uint64_t last_nonce = 0;
+    std::string iso_now() const { return iso_time(now); }
+
+private:
+    double reserved(const Symbol& symbol) const {
+        double units = 0;
+        for (const Order& order : orders) {
+            if (order.is_open && order.symbol == symbol && order.side == Side::sell) {
+                units += order.units - order.traded.units;
+            }
+        }
+        return units;
+    }
+
+    bool is_due(Order& order) {
+        const double price = prices[order.symbol];
+        if (order.price == 0 || order.is_triggered) return true;
+        const auto is_through = [&](double level, bool is_below) {
+            return is_below ? price <= level : price >= level;
+        };
+        const bool sells = order.side == Side::sell;
+        if (order.kind == OrderKind::limit) return is_through(order.price, !sells);
+        const bool is_stop = order.kind == OrderKind::stop;
+        order.is_triggered = is_through(order.price, sells == is_stop) ||
+                             (order.take_profit && is_through(*order.take_profit, !sells));
+        if (order.is_triggered && has_children) order.child = "9" + order.id;
+        return order.is_triggered;
+    }
+
+    void progress(std::size_t index, double share) {
+        Order& order = orders[index];
+        double units = (order.units - order.traded.units) * share;
+        if (share < 1) units = std::floor(units / 0.01) * 0.01;
+        if (units <= 0) return;
+        const double price = prices[order.symbol], fee = units * price * fee_rate;
+        order.traded = {order.traded.units + units, order.traded.cost + units * price, order.traded.fee + fee};
+        const bool is_cut_off = order.price == 0 && share < 1 && chance(0.3);
+        if (order.units - order.traded.units < 1e-9 || is_cut_off) order.is_open = false;
+        positions[order.symbol] += toward(order.side, units);
+        cash -= toward(order.side, units * price) + fee;
+        executions.push_back({executions.size() + 1, order.child.empty() ? order.id : order.child, order.symbol,
+                              order.side, units, price, fee, now, index});
+    }
+};
+
+}  // namespace torvex

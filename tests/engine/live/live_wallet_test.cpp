@@ -1,0 +1,215 @@
+#include "accounts.h"
+#include "wallet/paper.h"
+
+namespace torvex {
+namespace {
+
+class LiveWallets : public testing::TestWithParam<Venue> {
+protected:
+    Marketplace market{GetParam()};
+    Exchange& exchange = market.exchange;
+    LiveWallet wallet = market.open();
+    const Symbol coin = market.symbol(0);
+
+    void SetUp() override { exchange.parts = 0; }
+
+    void feed(double price) {
+        exchange.prices[coin] = price;
+        exchange.trade_on();
+        market.network.pass(60'000);
+        fills = told(wallet.advance(market.bars()));
+    }
+    // "sell 2 stop at 90", for what rests at the venue.
+    std::string resting() const {
+        std::vector<std::string> lines;
+        for (const Exchange::Order& order : exchange.orders) {
+            if (!order.is_open) continue;
+            lines.push_back(fill("{} {} {} at {}", order.side == Side::buy ? "buy" : "sell", order.units,
+                                 text(order.kind), order.price));
+        }
+        return joined(lines, "; ");
+    }
+    // The orders that have gone out.
+    std::size_t sent() const {
+        return std::ranges::count_if(exchange.orders,
+                                     [](const auto& order) { return !order.client_id.empty(); });
+    }
+
+    std::string fills;
+};
+
+TEST_P(LiveWallets, BuyOnceHoweverOftenATargetIsSet) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_position({coin, 2});
+    EXPECT_EQ(sent(), 1);
+    EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
+    feed(110);
+    EXPECT_EQ(fills, fill("buy 2 {} at 100, market 0", coin.str()));
+    feed(120);
+    EXPECT_EQ(fills, "");
+    EXPECT_NEAR(wallet.equity(), 100'000 + 2 * 20 - 0.2, 1e-6);
+}
+
+TEST_P(LiveWallets, KeepAStopInStepWithThePosition) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    ASSERT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    feed(101);
+    EXPECT_EQ(sent(), 2) << "a stop that fits is left alone";
+    wallet.set_position({coin, 3});
+    EXPECT_EQ(resting(), "sell 3 stop at 90");
+    wallet.set_position({coin, 1});  // on spot the stop holds the coins
+    EXPECT_EQ(resting(), "sell 1 stop at 90");
+    EXPECT_NEAR(wallet.position(coin).units, 1, 1e-9);
+    wallet.close(coin);
+    EXPECT_EQ(resting(), "");
+    EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+}
+
+TEST_P(LiveWallets, TakeTheProfitOnceEvenBesideAStop) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 90")
+        << "one order holds both, or the profit is taken when it is there";
+    feed(111);
+    EXPECT_EQ(fills, fill("sell 2 {} at 111, take_profit 2", coin.str()));
+    feed(80);
+    EXPECT_EQ(fills, "");
+    EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+}
+
+// Otherwise the strategy would sell once more, and be short where the venue lets it.
+TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
+    wallet.refresh_account();
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet.poll_fills();
+    const Json state = *parse_json(wallet.snapshot_state().write());
+    EXPECT_FALSE(state.write().contains("secret"));
+
+    exchange.prices[coin] = 85;
+    exchange.trade_on();
+    market.network.pass(24 * 3'600'000);
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(state));
+    const Units owned[] = {{coin, 2}};
+    wallet.begin_run(owned);
+    EXPECT_EQ(told(wallet.advance(market.bars())), fill("sell 2 {} at 85, stop 1", coin.str()));
+    EXPECT_EQ(wallet.position(coin).units, 0);
+    wallet.close(coin);
+    EXPECT_EQ(sent(), 2);
+}
+
+// By hand nobody goes on with the run, but its orders are still there.
+TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
+    wallet.refresh_account();
+    wallet.begin_run({});
+    feed(100);
+    const Json before = wallet.snapshot_state();
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(before));
+    wallet.end_run();
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("buy 2 ")) << fills;
+    EXPECT_TRUE(wallet.cancel_protective(coin));
+    EXPECT_EQ(resting(), "");
+}
+
+TEST_P(LiveWallets, LeaveToTheUserWhatIsHis) {
+    exchange.trade_as_user(coin, 3);
+    feed(100);
+    EXPECT_NEAR(wallet.position(coin).units, 3, 1e-9);
+    wallet.begin_run({});
+    EXPECT_EQ(wallet.position(coin).units, 0);
+    const double equity = wallet.equity();
+    EXPECT_NEAR(equity, GetParam().is_spot ? exchange.cash : exchange.cash + 300, 1e-6);
+
+    wallet.set_position({coin, 1});
+    exchange.trade_as_user(market.symbol(1), 5);
+    feed(100);
+    EXPECT_EQ(fills, fill("buy 1 {} at 100, market 0", coin.str()));
+    EXPECT_NEAR(wallet.equity(), equity - 0.1, 1e-6);
+    feed(200);
+    EXPECT_NEAR(wallet.equity(), equity - 0.1 + 100, 1e-6);
+    wallet.flatten();
+    EXPECT_NEAR(exchange.positions[coin], 3, 1e-9);
+
+    // Who closes the run's position as well has to be believed.
+    wallet.set_position({coin, 1});
+    feed(200);
+    exchange.trade_as_user(coin, -4);
+    feed(200);
+    EXPECT_TRUE(fills.starts_with("sell 1 ")) << fills;
+    EXPECT_EQ(wallet.position(coin).units, 0);
+}
+
+TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
+    wallet.refresh_account();
+    wallet.begin_run({});
+    market.network.faults = 1;
+    feed(100);
+    market.network.faults = 0;
+    EXPECT_EQ(answer(wallet.set_position({coin, 1})), text(WalletError::venue_failure));
+    EXPECT_EQ(sent(), 0);
+    EXPECT_EQ(wallet.take_rejections().size(), 1);
+    EXPECT_FALSE(wallet.errors().empty());
+    feed(100);
+    EXPECT_TRUE(wallet.set_position({coin, 1}));
+    EXPECT_EQ(sent(), 1);
+}
+
+TEST_P(LiveWallets, SpendNoMoreThanThereIs) {
+    feed(100);
+    wallet.set(coin, Side::buy, Size::value_fraction(1.0));
+    feed(100);
+    EXPECT_EQ(sent(), 1);
+    EXPECT_GT(wallet.position(coin).units, 970);
+    if (GetParam().is_spot) {
+        EXPECT_GT(exchange.cash, 0);
+        EXPECT_EQ(answer(wallet.set_position({coin, 5'000})), text(WalletError::insufficient_funds));
+        EXPECT_TRUE(wallet.set_position({coin, -1}));
+        EXPECT_EQ(wallet.take_rejections().back().error, WalletError::unsupported);
+        EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+    }
+}
+
+// By hand, and through another program.
+TEST_P(LiveWallets, TellFillsOfOrdersThatWerePlacedElsewhere) {
+    feed(100);
+    EXPECT_EQ(fills, "");
+    exchange.trade_as_user(coin, 2);
+    feed(100);
+    EXPECT_EQ(fills, fill("buy 2 {} at 100, market 0", coin.str()));
+    feed(100);
+    EXPECT_EQ(fills, "");
+}
+
+TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
+    feed(100);
+    const Submission first = wallet.set_limit(coin, Side::buy, Size::units(2), 95);
+    EXPECT_EQ(answer(wallet.set_limit(coin, Side::buy, Size::units(2), 95)), answer(first));
+    EXPECT_EQ(resting(), "buy 2 limit at 95");
+    wallet.set_limit(coin, Side::buy, Size::units(1), 96);
+    EXPECT_EQ(resting(), "buy 1 limit at 96");
+    EXPECT_TRUE(wallet.cancel_limit(coin));
+    EXPECT_TRUE(wallet.cancel({777}));
+    EXPECT_EQ(resting(), "");
+    EXPECT_EQ(answer(wallet.set_limit(coin, Side::buy, Size::units(1), 0)), text(WalletError::venue_failure));
+    EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
+}
+
+INSTANTIATE_TEST_SUITE_P(Venues, LiveWallets, testing::ValuesIn(venues()),
+                         [](const auto& venue) { return venue.param.name; });
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,101 @@
+// The world of a live account in the tests: a clock that only moves when somebody waits, and a network that loses,
+// delays and breaks what it carries.
+#pragma once
+
+#include "exchange.h"
+#include "live/outside.h"
+
+namespace torvex {
+
+// Thrown out of the account's code where its process is killed.
+struct Killed {};
+
+class Network {
+public:
+    using Server = std::function<http::Response(Exchange&, const http::Request&)>;
+
+    Network(Exchange& exchange, Server server) : exchange_(exchange), server_(std::move(server)) {}
+
+    Outside outside() {
+        return {[this](http::Request request) { return send(std::move(request)); },
+                [this] { return exchange_.now; },
+                [this](std::chrono::milliseconds pause) { pass(pause.count()); },
+                [this] { return exchange_.random(); }};
+    }
+
+    void pass(std::int64_t milliseconds) {
+        const std::int64_t until = exchange_.now + milliseconds;
+        while (exchange_.now < until) {
+            exchange_.now = std::min(until, exchange_.now + 250);
+            deliver();
+            if (faults > 0 && exchange_.chance(0.2)) exchange_.happen();
+        }
+    }
+
+    double faults = 0;  // how often something goes wrong
+    double kills = 0;   // and how often the process ends instead
+    std::size_t requests = 0;
+    std::int64_t longest_delay = 6'000;
+
+private:
+    struct Delayed {
+        std::int64_t due;
+        http::Request request;
+    };
+
+    Result<http::Response> send(http::Request request) {
+        ++requests;
+        const auto may_die = [&] {
+            if (exchange_.chance(kills)) throw Killed();
+        };
+        may_die();
+        pass(5);
+        if (exchange_.chance(faults)) {
+            switch (exchange_.below(6)) {
+                case 0:
+                    return http::network_error("the request was lost");
+                case 1:
+                    delayed_.push_back(
+                        {exchange_.now + static_cast<std::int64_t>(exchange_.below(longest_delay)),
+                         std::move(request)});
+                    if (kills > 0 && exchange_.chance(0.5)) throw Killed();
+                    return http::network_error("timed out");
+                case 2:
+                    answer(request);
+                    return http::network_error("the answer was lost");
+                case 3:
+                    return http::Response{.status = 502, .body = "bad gateway"};
+                case 4:
+                    answer(request);
+                    return http::Response{.status = 500, .body = "{\"oops\": 1}"};
+                case 5: {
+                    http::Response response = answer(request);
+                    response.body.resize(response.body.size() / 2);
+                    return response;
+                }
+            }
+        }
+        if (faults > 0 && exchange_.chance(0.1)) exchange_.happen();
+        const http::Response response = answer(request);
+        may_die();
+        if (faults > 0 && exchange_.chance(0.1)) exchange_.trade_on();
+        return response;
+    }
+
+    http::Response answer(const http::Request& request) { return server_(exchange_, request); }
+
+    void deliver() {
+        for (std::size_t i = 0; i < delayed_.size(); ++i) {
+            if (delayed_[i].due > exchange_.now) continue;
+            const http::Request request = std::move(delayed_[i].request);
+            delayed_.erase(delayed_.begin() + static_cast<std::ptrdiff_t>(i--));
+            answer(request);
+        }
+    }
+
+    Exchange& exchange_;
+    Server server_;
+    std::vector<Delayed> delayed_;
+};
+
+}  // namespace torvex

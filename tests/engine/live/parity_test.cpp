@@ -1,0 +1,84 @@
+// A strategy must not notice whether it trades on paper or at a venue that fills at once and in full.
+#include "accounts.h"
+#include "backtest/drive.h"
+#include "strategies/rules.h"
+#include "strategies/single_asset.h"
+
+namespace torvex {
+namespace {
+
+// Bars that open where the last one closed. The market passes through each stop on its way.
+class Walk final : public BarSource {
+public:
+    Walk(Marketplace& market, std::vector<double> closes) : market_(market), closes_(std::move(closes)) {}
+
+    const Snapshot* next() override {
+        if (place_ == closes_.size()) return nullptr;
+        Exchange& exchange = market_.exchange;
+        const Symbol symbol = market_.symbol(0);
+        const double open = exchange.prices[symbol], close = closes_[place_++];
+        for (std::size_t i = 0; i < exchange.orders.size(); ++i) {
+            const double level = exchange.orders[i].price;
+            if (!exchange.orders[i].is_open || (level - open) * (level - close) > 0) continue;
+            exchange.prices[symbol] = level;
+            exchange.trade_on();
+        }
+        exchange.prices[symbol] = close;
+        market_.network.pass(60'000);
+        bar_ = quotes({{symbol, {open, std::max(open, close), std::min(open, close), close, 1}}});
+        return &bar_;
+    }
+    std::size_t size() const override { return closes_.size(); }
+
+private:
+    Marketplace& market_;
+    std::vector<double> closes_;
+    std::size_t place_ = 0;
+    Snapshot bar_;
+};
+
+class Parity : public testing::TestWithParam<Venue> {};
+
+TEST_P(Parity, OfPaperAndLiveAccounts) {
+    Marketplace market(GetParam());
+    market.exchange.parts = 0;
+    market.exchange.fee_rate = 0;
+    const Symbol symbol = market.symbol(0);
+    SingleAssetRules rules;
+    rules.enter_long = signal("0100000010000000010");
+    rules.exit_long = signal("0000100000000000000");
+    rules.rebalance = signal("0001000000010000000");
+    rules.long_stop = source({90});
+    rules.sizing = source({0.5, 0.5, 0.5, 0.25});
+    const std::vector<double> closes{100, 101, 104, 110, 105, 100, 99, 95, 96, 97,
+                                     99,  93,  85,  80,  88,  95,  96, 97, 99, 101};
+
+    std::string told_by[2];
+    std::vector<double> equity[2];
+    for (const bool is_live : {false, true}) {
+        market.exchange.prices[symbol] = 100;
+        SingleAsset strategy(symbol, rules, Joint(Book(100'000)));
+        PaperWallet paper(100'000);
+        LiveWallet live = market.open();
+        Wallet& account = is_live ? static_cast<Wallet&>(live) : paper;
+        account.begin_run({});
+        Walk bars(market, closes);
+        const RunReport report = drive(strategy, bars, account);
+        for (BarFill fill : report.fills) {
+            fill.fill.units = std::round(fill.fill.units * 10) / 10;  // the venues trade in lots
+            fill.fill.id = {};
+            told_by[is_live] += std::to_string(fill.bar) + ": " + told({fill.fill}) + "\n";
+        }
+        equity[is_live] = report.equity_curve;
+    }
+    EXPECT_EQ(told_by[1], told_by[0]);
+    EXPECT_TRUE(told_by[0].contains("stop")) << told_by[0];
+    ASSERT_EQ(equity[1].size(), equity[0].size());
+    for (std::size_t i = 0; i < closes.size(); ++i) EXPECT_NEAR(equity[1][i], equity[0][i], 5) << i;
+}
+
+INSTANTIATE_TEST_SUITE_P(Venues, Parity, testing::ValuesIn(venues()),
+                         [](const auto& venue) { return venue.param.name; });
+
+}  // namespace
+}  // namespace torvex

@@ -1,0 +1,184 @@
+// Thousands of days on which anything can go wrong: requests and answers are lost, delayed and broken, orders fill
+// in parts between any two requests, and the process is killed at any of them. The next one goes on from the last
+// state that was saved.
+#include <set>
+
+#include "accounts.h"
+
+namespace torvex {
+namespace {
+
+// What a strategy believes to own, by the fills that it was told.
+using Belief = std::map<Symbol, double>;
+
+struct Saved {
+    Json account;
+    Belief belief;
+};
+
+class Days {
+public:
+    Days(const Venue& venue, std::uint64_t seed) : market_(venue, seed) {
+        // The user holds something of the first symbol, and trades the last one meanwhile.
+        market_.exchange.trade_as_user(market_.symbol(0), 3);
+        market_.exchange.trade_as_user(market_.symbol(2), 5);
+        start(std::nullopt);
+        save();
+    }
+
+    void live_through(int days) {
+        for (int day = 0; day < days; ++day) {
+            SCOPED_TRACE(day);
+            market_.network.faults = market_.exchange.chance(0.3) ? 0 : 0.15;
+            market_.network.kills = market_.exchange.chance(0.7) ? 0 : 0.02;
+            try {
+                if (market_.exchange.chance(0.3)) go_on();
+                trade();
+            } catch (const Killed&) {
+                ++killed_;
+                start(saved_);
+            }
+            if (day % 3 == 0) {
+                ASSERT_NO_FATAL_FAILURE(check());
+            }
+        }
+    }
+    std::size_t killed() const { return killed_; }
+    std::size_t orders() const { return market_.exchange.orders.size(); }
+
+private:
+    void start(const std::optional<Saved>& from) {
+        const double kills = std::exchange(market_.network.kills, 0);
+        wallet_.emplace(market_.open());
+        if (from) {
+            ASSERT_TRUE(wallet_->restore_state(from->account));
+        }
+        (void)wallet_->refresh_account();  // at once: an order of the last process can still be under way
+        belief_ = from ? from->belief : Belief();
+        std::vector<Units> owned;
+        for (const auto& [symbol, units] : belief_) owned.push_back({symbol, units});
+        wallet_->begin_run(owned);
+        market_.network.kills = kills;
+    }
+    // Goes on from the saved state in the same process, which may have ordered more since.
+    void go_on() {
+        wallet_->end_run();
+        ASSERT_TRUE(wallet_->restore_state(saved_.account));
+        belief_ = saved_.belief;
+        wallet_->begin_run({});
+    }
+    void save() { saved_ = {wallet_->snapshot_state(), belief_}; }
+
+    void book(const std::vector<Fill>& fills) {
+        for (const Fill& fill : fills) belief_[fill.symbol] += fill.signed_units();
+    }
+
+    void trade() {
+        Exchange& exchange = market_.exchange;
+        LiveWallet& wallet = *wallet_;
+        for (int bar = 0; bar < 2; ++bar) {
+            market_.network.pass(3'600'000 * 12);
+            exchange.happen(0.05);
+            if (exchange.chance(0.2)) exchange.trade_as_user(market_.symbol(2), exchange.uniform(-0.5, 1));
+            book(wallet.advance(market_.bars()));
+            book(wallet.poll_fills());
+            for (std::size_t orders = exchange.below(4); orders > 0; --orders) submit();
+            wallet.take_rejections();
+        }
+        book(wallet.poll_fills());
+        if (exchange.chance(0.8)) save();
+    }
+
+    void submit() {
+        Exchange& exchange = market_.exchange;
+        LiveWallet& wallet = *wallet_;
+        const Symbol symbol = market_.symbol(exchange.below(2));
+        const double price = exchange.prices[symbol] * exchange.uniform(0.9, 1.1), held = belief_[symbol];
+        // Beside the user's long, the venue would net a short.
+        const bool can_short = !market_.venue.is_spot && symbol != market_.symbol(0);
+        const Size all = Size::position_fraction(1.0);
+        switch (exchange.below(10)) {
+            case 0:
+            case 1:
+                wallet.set_position({symbol, std::round(exchange.uniform(can_short ? -20 : 0, 20)) / 2});
+                break;
+            case 2:
+                wallet.set(symbol, Side::buy, Size::value_fraction(exchange.uniform(0, 0.3)));
+                break;
+            case 3:
+                wallet.close(symbol);
+                break;
+            case 4:
+            case 5:
+                wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all);
+                break;
+            case 6:
+                wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all);
+                break;
+            case 7:
+                wallet.cancel_protective(symbol);
+                break;
+            case 8:
+                wallet.set_limit(symbol, Side::buy, Size::units(std::fabs(held) + 1), price * 0.95);
+                break;
+            case 9:
+                wallet.cancel_limit(symbol);
+                break;
+        }
+    }
+
+    // Once the network and the market are quiet, everybody must agree.
+    void check() {
+        market_.network.faults = market_.network.kills = 0;
+        market_.network.pass(60'000);
+        market_.exchange.settle();
+        for (int look = 0; look < 3; ++look) {  // a stop that has just been placed can trade at once
+            market_.network.pass(2'000);
+            book(wallet_->poll_fills());
+            market_.exchange.settle();
+        }
+        for (const auto& [symbol, price] : market_.exchange.prices) {
+            ASSERT_NEAR(belief_[symbol], market_.exchange.owned_by_clients(symbol), 1e-6) << symbol.str();
+            ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
+        }
+
+        std::set<std::string> resting, tracked, ids;
+        for (const Exchange::Order& order : market_.exchange.orders) {
+            if (order.client_id.empty()) continue;
+            if (order.is_open) resting.insert(order.client_id);
+            ASSERT_TRUE(ids.insert(order.client_id).second) << "an id was used twice";
+        }
+        const Json state = wallet_->snapshot_state();
+        for (const Json& order : *state["orders"].list()) {
+            if (!*order["is_over"].boolean()) tracked.insert(*order["client_id"].text());
+        }
+        ASSERT_EQ(tracked, resting);
+    }
+
+    Marketplace market_;
+    std::optional<LiveWallet> wallet_;
+    Belief belief_;
+    Saved saved_;
+    std::size_t killed_ = 0;
+};
+
+class RandomDays : public testing::TestWithParam<Venue> {};
+
+TEST_P(RandomDays, LeaveNothingThatTheStrategyDoesNotKnow) {
+    std::size_t killed = 0, orders = 0;
+    for (std::uint64_t seed = 0; seed < 25; ++seed) {
+        SCOPED_TRACE(seed);
+        Days days(GetParam(), seed);
+        ASSERT_NO_FATAL_FAILURE(days.live_through(60));
+        killed += days.killed();
+        orders += days.orders();
+    }
+    EXPECT_GT(killed, 100);
+    EXPECT_GT(orders, 2'000);
+}
+
+INSTANTIATE_TEST_SUITE_P(Venues, RandomDays, testing::ValuesIn(venues()),
+                         [](const auto& venue) { return venue.param.name; });
+
+}  // namespace
+}  // namespace torvex

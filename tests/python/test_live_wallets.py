@@ -1,0 +1,83 @@
+"""The real accounts as Python sees them. What they do at a venue is tested in the engine, on simulated ones."""
+
+import os
+import subprocess
+import sys
+import textwrap
+
+import pytest
+import torvex
+from torvex import CoinbaseWallet, KrakenWallet, OkxWallet, Size, WalletError
+
+KEY = """-----BEGIN EC PRIVATE KEY-----
+MHcCAQEEINMDMeCIylNM1MI0IrEsJP9FCyqZdu2jCK6RhgJpeAE2oAoGCCqGSM49
+AwEHoUQDQgAEsJptC47U7k23ADVRGIGtwIzqUB8uiTOzSZ+P2ivydT5ocxaowV68
+3TaWYB4Rj4aGrP0daDrmqXgDpn3qXROTmQ==
+-----END EC PRIVATE KEY-----"""
+
+
+@pytest.mark.parametrize(
+    "wallet, can_short, quote_ccy, source",
+    [
+        (OkxWallet.demo("key", "hidden", "phrase"), True, "USDT", "okx"),
+        (OkxWallet.mainnet("key", "hidden", "phrase", td_mode="isolated"), True, "USDT", "okx"),
+        (KrakenWallet.mainnet("key", "  c2VjcmV0\n", "eur"), False, "eur", "kraken"),
+        (CoinbaseWallet.mainnet("name", KEY.replace("\n", "\\n")), False, "USD", "coinbase"),
+    ],
+)
+def test_new_wallets_know_nothing_yet(wallet, can_short, quote_ccy, source):
+    assert isinstance(wallet, torvex.Wallet)
+    assert (wallet.can_short, wallet.quote_ccy, wallet.data_sources) == (can_short, quote_ccy, [source])
+    assert (wallet.funds, wallet.equity, wallet.position("BTC-USD"), wallet.errors()) == (0.0, 0.0, 0.0, [])
+    assert wallet.price("BTC-USD") is wallet.leverage("BTC-USD") is wallet.cancel(123456) is None
+    state = wallet.snapshot_state()
+    wallet.restore_state(state)
+    wallet.restore_state("null")
+    assert not any(secret in state + repr(wallet) for secret in ["hidden", "c2Vj", "phrase", "MHcC"])
+    with pytest.raises(ValueError, match="parsing wallet state: "):
+        wallet.restore_state("{")
+    with pytest.raises(TypeError, match="Size"):
+        wallet.set_stop("BTC-USD", 95.0, 0.5)
+
+
+def test_states_belong_to_a_venue():
+    with pytest.raises(ValueError, match="the state is of an account at okx, and this one is at kraken"):
+        KrakenWallet.mainnet("", "").restore_state(OkxWallet.demo("", "", "").snapshot_state())
+
+
+@pytest.mark.parametrize(
+    "make, error, text",
+    [
+        (lambda: OkxWallet(), TypeError, "cannot create"),
+        (lambda: OkxWallet.demo("", "", "", 5), TypeError, "'int' object is not an instance of 'str'"),
+        (lambda: KrakenWallet.mainnet("key", "c2VjcmV"), WalletError, "decode error: invalid base64 API secret: "),
+        (lambda: CoinbaseWallet.mainnet("name", "no key"), WalletError, "decode error: invalid EC private key: "),
+    ],
+)
+def test_bad_keys_are_refused_at_once(make, error, text):
+    with pytest.raises(error, match=text):
+        make()
+
+
+# The proxy answers nobody, so nothing leaves this machine.
+def test_a_venue_that_does_not_answer_raises_where_something_was_asked_for():
+    code = """
+        import threading, time, torvex
+        ticks = []
+        threading.Thread(target=lambda: [ticks.append(time.sleep(0.01)) for _ in range(100)], daemon=True).start()
+        wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
+        assert wallet.update("BTC-USDT-SWAP", 101.5) == []
+        assert wallet.price("BTC-USDT-SWAP") == 101.5
+        assert len(ticks) > 50, "other threads go on meanwhile"
+        [error] = wallet.errors()
+        assert error.startswith("network error: ") and "hidden" not in error
+        try:
+            wallet.set("BTC-USDT-SWAP", "buy", 1.0)
+        except torvex.WalletError as refusal:
+            print(refusal)
+    """
+    proxy = {"https_proxy": "http://127.0.0.1:9", "PYTHONPATH": os.path.dirname(torvex.__file__)}
+    run = subprocess.run(
+        [sys.executable, "-c", textwrap.dedent(code)], env={**os.environ, **proxy}, capture_output=True, text=True
+    )
+    assert run.stdout == "the live venue could not carry out the operation\n", run.stderr

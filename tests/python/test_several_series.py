@@ -1,0 +1,95 @@
+"""Bars on which a symbol has several series, or each symbol columns of its own."""
+
+import random
+import warnings
+
+import pytest
+import torvex as t
+from helpers import outcome, raises
+from torvex import Atom, Candle, OverlayInfo, PaperWallet, SchemaBuilder, Selector, Snapshot, SpecError, load_spec
+
+HOUR = 3_600_000
+CLOSES = [100 + (hour * 37 % 23) for hour in range(24 * 20)]
+
+
+def bar(closes):
+    return Candle(closes[0] - 0.25, max(closes) + 1, min(closes) - 1, closes[-1], 1.0)
+
+
+def columns(**cells):
+    builder = SchemaBuilder()
+    for name, value in cells.items():
+        {bool: builder.add_bool, float: builder.add_real}[type(value)](name)
+    return OverlayInfo(builder.finish(), list(cells.values()))
+
+
+def shuffled(seed):
+    """Hours, days that come with their last hour, and what is paid for holding: in any order."""
+    order, bars = random.Random(seed), []
+    for hour, close in enumerate(CLOSES):
+        entries = [(Selector("BTC", "1h"), Atom(bar([close]), time=hour * HOUR))]
+        if hour % 24 == 23:
+            entries.append((Selector("BTC", "1d"), Atom(bar(CLOSES[hour - 23 : hour + 1]), time=(hour - 23) * HOUR)))
+        if hour % 8 == 0:
+            entries.append((Selector("BTC", "funding"), Atom(None, columns(rate=0.5), hour * HOUR)))
+        order.shuffle(entries)
+        bars.append(Snapshot())
+        for key, atom in entries:
+            bars[-1].push(key, atom)
+    return bars
+
+
+def run(document, bars):
+    return load_spec(document).run(PaperWallet(10_000.0), bars)
+
+
+def test_orders_fill_at_the_open_of_the_finest_cadence():
+    average = "!sma {period: 3, source: !close {source: !pick {symbol: BTC}}}"
+    trend = f"{{root: BTC, long: {{enter: !lt {{lhs: {average}, rhs: 110}}, exit: !gt {{lhs: !hour {{}}, rhs: 21}}}}}}"
+    reports = [run(trend, shuffled(seed)) for seed in range(5)]
+    assert all(outcome(report) == outcome(reports[0]) for report in reports)
+    assert len(reports[0].fills) > 20
+    assert all(fill.order.price == CLOSES[fill.bar] - 0.25 for fill in reports[0].fills)
+
+
+def test_days_are_not_read_from_hours():
+    average = "!sma {period: 10, source: !close {source: !pick {freq: 1d}}}"
+    report = run(f"{{root: BTC, long: {{enter: !gt {{lhs: {average}, rhs: 0}}}}}}", shuffled(1))
+    assert [fill.bar for fill in report.fills] == [240]
+
+
+def test_a_column_is_read_from_the_entry_that_has_it():
+    paid = "!get {key: rate, source: !pick {symbol: BTC}}"
+    report = run(f"{{root: BTC, long: {{enter: !gt {{lhs: {paid}, rhs: 0}}, exit: !lt {{lhs: 0, rhs: 1}}}}}}", shuffled(1))
+    assert {fill.bar % 8 for fill in report.fills if fill.order.side == "buy"} == {1}
+
+
+def test_columns_that_differ_from_symbol_to_symbol():
+    bars = [
+        {
+            "BTC": Atom(bar([close]), columns(rate=float(close), halted=False)),
+            "ETH": Atom(bar([close]), columns(basis=float(close), halted=0.0)),
+        }
+        for close in CLOSES
+    ]
+    document = "{{root: BTC, long: {{enter: !gt {{lhs: !get {{key: {}, source: !pick {{symbol: {}}}}}, rhs: 110}}}}}}"
+    rate, basis = (run(document.format(*column), bars) for column in (("rate", "BTC"), ("basis", "ETH")))
+    assert outcome(rate) == outcome(basis) and rate.fills
+    with raises(SpecError, 'overlay column "halted" is '):
+        run(document.format("halted", "ETH"), bars)
+
+
+def test_rules_over_a_frame_that_never_have_a_value_are_told_of():
+    frame = {"close": [1.0, 2.0, 3.0]}
+    rate = t.get_real(columns(rate=1.0).schema, "rate")
+    for rule in (t.hour() > 5, rate > 0, (t.close() > 1) & t.is_weekday()):
+        strategy = t.Strategy("BTC").long_on(rule, rate > 1)
+        with pytest.warns(UserWarning, match="reads the time or an overlay column") as told:
+            strategy.run(PaperWallet(100.0), frame)
+        assert len(told) == 1
+    with warnings.catch_warnings():
+        warnings.simplefilter("error")
+        wallet = PaperWallet(100.0)
+        with pytest.raises(UserWarning):
+            strategy.run(wallet, frame)
+        assert t.Strategy("BTC").long_on(t.close() > 1).run(wallet, frame).fills
