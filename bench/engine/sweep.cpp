@@ -67,6 +67,7 @@ const Comparisons sweeps([] {
                 keep(metrics_of(*run_document(document, one.members[0].market, {}, never), {}));
             }
         });
+    one.grid = trials(market, 200).grid;
     compare(
         "a walk-forward, against a sweep", 1.3, one.grid.size(),
         [&] {

@@ -2,11 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <set>
 
 #include "base/fixed.h"
-#include "base/numbers.h"
 #include "base/text.h"
 
 namespace torvex {
@@ -59,63 +57,6 @@ Status expect_lattice(const Grid& grid, const std::set<std::string>& names) {
             : fill("the only axes are: {} — each is categorical or pinned to one value", joined(names, ", "))));
 }
 
-// --- along an axis ------------------------------------------------------------------------------------------
-
-// What a point has gathered so far: keys by their weights, and the weights.
-struct Gathered {
-    double keys = 0.0, weight = 0.0;
-};
-
-// Gathers along one axis. A kernel of several axes is the product of one for each, so that each axis can take up
-// what the ones before it have gathered, however wide the kernel is.
-class AxisPass {
-public:
-    AxisPass(const Spacing& spacing, const Kernel& kernel, std::size_t stride)
-        : spacing_(spacing), kernel_(kernel), stride_(stride) {
-        const std::size_t places = spacing.places.size();
-        for (std::size_t steps = 0; steps < places && steps <= kernel.reach(); ++steps) {
-            weights_.push_back(kernel.weight(static_cast<double>(steps)));
-        }
-    }
-
-    std::vector<Gathered> over(std::span<const Gathered> points) const {
-        std::vector<Gathered> gathered(points.size());
-        const std::size_t block = stride_ * spacing_.places.size();
-        std::size_t first = 0, last = 0;  // the window around the value
-        for (std::size_t i = 0; i < spacing_.places.size(); ++i) {
-            while (!is_near(i, first)) ++first;
-            while (last < spacing_.places.size() && is_near(i, last)) ++last;
-            for (std::size_t near = first; near < last; ++near) {
-                const double weight = weight_between(i, near);
-                for (std::size_t start = 0; start < points.size(); start += block) {
-                    const Gathered* from = &points[start + spacing_.places[near] * stride_];
-                    Gathered* to = &gathered[start + spacing_.places[i] * stride_];
-                    for (std::size_t k = 0; k < stride_; ++k) {
-                        to[k].keys += weight * from[k].keys;
-                        to[k].weight += weight * from[k].weight;
-                    }
-                }
-            }
-        }
-        return gathered;
-    }
-
-private:
-    double distance(std::size_t i, std::size_t near) const {
-        return std::fabs(spacing_.steps[i] - spacing_.steps[near]);
-    }
-    bool is_near(std::size_t i, std::size_t near) const { return distance(i, near) <= kernel_.reach() + 1e-9; }
-    double weight_between(std::size_t i, std::size_t near) const {
-        return spacing_.is_regular ? weights_[i > near ? i - near : near - i]
-                                   : kernel_.weight(distance(i, near));
-    }
-
-    const Spacing& spacing_;
-    const Kernel& kernel_;
-    std::size_t stride_;
-    std::vector<double> weights_;  // by whole steps
-};
-
 Status smooth_block(const Subgrid& subgrid, std::span<const MaybeReal> keys, const Smoothing& smoothing,
                     std::span<SmoothedKey> smoothed) {
     std::vector<Gathered> gathered;
@@ -128,7 +69,7 @@ Status smooth_block(const Subgrid& subgrid, std::span<const MaybeReal> keys, con
         if (gathered.empty()) {
             for (const MaybeReal key : keys) gathered.push_back(key ? Gathered{*key, 1.0} : Gathered());
         }
-        gathered = AxisPass(*spacing, smoothing.kernel, subgrid.stride(axis)).over(gathered);
+        gathered = gather(gathered, *spacing, smoothing.kernel, subgrid.stride(axis));
         full_weight *= smoothing.kernel.full_weight();
     }
     for (std::size_t point = 0; point < keys.size(); ++point) {
@@ -149,59 +90,6 @@ Status smooth_block(const Subgrid& subgrid, std::span<const MaybeReal> keys, con
 }  // namespace
 
 // --- what users write ---------------------------------------------------------------------------------------
-
-Result<Kernel> Kernel::parse(std::string_view text) {
-    const auto colon = text.find(':');
-    const std::string_view name = trimmed(text.substr(0, colon));
-    const bool has_width = colon != text.npos;
-    const std::string_view width = has_width ? trimmed(text.substr(colon + 1)) : "1";
-    if (name == "box" || name == "triangle") {
-        const Result<std::uint64_t> radius = parse_integer<std::uint64_t>(width);
-        if (!radius) {
-            return refuse(fill("`{}` takes a whole-number radius in grid steps, got `{}`", name, width));
-        }
-        return Kernel{name == "box" ? box : triangle, static_cast<double>(*radius)};
-    }
-    if (name != "gaussian") {
-        return refuse(
-            fill("unknown smoothing kernel `{}` — expected `box:R`, `triangle:R` or `gaussian:S` (R a radius "
-                 "in grid steps, S a bandwidth in grid steps)",
-                 name));
-    }
-    const Result<double> bandwidth = parse_real(width);
-    if (!bandwidth) return refuse(fill("`gaussian` takes a bandwidth in grid steps, got `{}`", width));
-    if (!(*bandwidth > 0.0) || std::isinf(*bandwidth)) {
-        return refuse(fill("`gaussian` bandwidth must be > 0 (got {})", *bandwidth));
-    }
-    return Kernel{gaussian, *bandwidth};
-}
-
-double Kernel::reach() const { return shape == gaussian ? std::ceil(3.0 * width) : width; }
-
-double Kernel::weight(double distance) const {
-    switch (shape) {
-        case box:
-            return 1.0;
-        case triangle:
-            return std::fmax(1.0 - distance / (width + 1.0), 0.0);
-        default:
-            return std::exp(-0.5 * (distance / width) * (distance / width));
-    }
-}
-
-double Kernel::full_weight() const {
-    if (shape == box) return 2.0 * width + 1.0;
-    if (shape == triangle) return width + 1.0;
-    // The sum over so many steps is the area under the curve to the last digit.
-    constexpr double kMany = 1e6;
-    if (reach() > kMany) {
-        return width * std::sqrt(2.0 * std::numbers::pi) *
-               std::erf((reach() + 0.5) / width / std::numbers::sqrt2);
-    }
-    double sum = 1.0;
-    for (double steps = 1.0; steps <= reach(); ++steps) sum += 2.0 * weight(steps);
-    return sum;
-}
 
 Result<AxisScales> AxisScales::parse(std::string_view text) {
     AxisScales scales;

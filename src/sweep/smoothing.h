@@ -3,26 +3,11 @@
 #pragma once
 
 #include <map>
-#include <span>
 
 #include "runtime/maybe.h"
-#include "sweep/lattice.h"
+#include "sweep/neighbourhood.h"
 
 namespace torvex {
-
-// What a neighbour counts for, by its distance in steps of the grid. The point itself counts for 1.
-struct Kernel {
-    enum Shape : std::uint8_t { box, triangle, gaussian };
-
-    Shape shape;
-    double width;  // the radius, or a gaussian's bandwidth
-
-    static Result<Kernel> parse(std::string_view text);  // "box:2", "triangle", "gaussian:1.5"
-
-    double reach() const;  // beyond it nothing counts
-    double weight(double distance) const;
-    double full_weight() const;  // of all that a point within a regular axis finds along it
-};
 
 // The scales that a user sets: "log", or "FAST:linear" for one axis.
 struct AxisScales {

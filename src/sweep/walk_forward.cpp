@@ -67,7 +67,8 @@ private:
         FoldResult& fold = folds_[number];
         const BarRange in_sample = clock_.bars_of(pair.member, fold.range.in_sample),
                        out_of_sample = clock_.bars_of(pair.member, fold.range.out_of_sample);
-        if (fold.winner == pair.point && in_sample.size() > 0) {
+        // A single stream tells of an empty window, too. A member of a panel is then not there.
+        if (fold.winner == pair.point && (in_sample.size() > 0 || !trials_.is_panel)) {
             slicer.go_to(in_sample.start);
             const RunSlice slice = Slicer(slicer).cut(in_sample.start, in_sample.end);
             fold.in_sample[pair.member] = metrics_of(slice, trials_.metrics);

@@ -33,6 +33,7 @@ def test_without_a_ranking_the_first_point_trades():
     result = optimize(CROSSING, BARS, grid=GRID, walkforward=[100, 40])
     assert {tuple(fold.values.values()) for fold in result} == {(2, 8)}
     assert result[0].is_smoothed is result[0].is_support is None
+    assert optimize(CROSSING, BARS, grid=GRID, walkforward=(0, 100))[0].is_metrics["run"]["bars"] == 0
 
 
 def test_a_walk_forward_over_a_panel():

@@ -40,8 +40,8 @@ struct Of {
 std::string write_fold(const WalkForwardFold& fold) {
     return fill("WalkForwardFold(fold={}, {})", fold.fold, Of<WalkForwardFold>::written_ranges(fold));
 }
-Metrics is_metrics(const WalkForwardFold& fold) { return fold->in_sample[0].value_or(Metrics()); }
-Metrics oos_metrics(const WalkForwardFold& fold) { return fold->out_of_sample[0].value_or(Metrics()); }
+Metrics is_metrics(const WalkForwardFold& fold) { return fold->in_sample[0].value(); }
+Metrics oos_metrics(const WalkForwardFold& fold) { return fold->out_of_sample[0].value(); }
 
 // --- folds of a panel ---------------------------------------------------------------------------------------
 
