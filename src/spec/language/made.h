@@ -273,6 +273,6 @@ struct MakerOf<maker> {
 
 // `line` is the one that the tag reads, of what gives several.
 template <auto maker, std::size_t line = 0>
-inline constexpr Maker made{MakerOf<maker>::template build<line>, MakerOf<maker>::parameters};
+inline constexpr Maker made{MakerOf<maker>::template build<line>, MakerOf<maker>::parameters, true};
 
 }  // namespace torvex

@@ -40,6 +40,7 @@ class Node;
 struct Maker {
     Result<AnyChain> (*build)(const Node& node, Builder& builder) = nullptr;
     std::span<bool (*const)(const WrittenField&)> parameters = {};
+    bool builds = false;  // whether it is one: with sanitizers a function can't be compared while compiling
 };
 
 // For each parameter the field that it is given: the first one that suits it and is not taken yet.
@@ -101,7 +102,7 @@ struct Tag {
                   const Form* other_form = nullptr, bool touches_host = false)
         : name(name),
           maker(maker),
-          places(maker.build ? places_of(form.fields(), maker.parameters) : Places()),
+          places(maker.builds ? places_of(form.fields(), maker.parameters) : Places()),
           kind(kind),
           category(category),
           yields(yields),

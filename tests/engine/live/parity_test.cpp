@@ -45,10 +45,10 @@ TEST_P(Parity, OfPaperAndLiveAccounts) {
     market.exchange.fee_rate = 0;
     const Symbol symbol = market.symbol(0);
     SingleAssetRules rules;
-    rules.enter_long = signal("0100000010000000010");
-    rules.exit_long = signal("0000100000000000000");
+    rules.longs().enter = signal("0100000010000000010");
+    rules.longs().exit = signal("0000100000000000000");
     rules.rebalance = signal("0001000000010000000");
-    rules.long_stop = source({90});
+    rules.longs().stop = source({90});
     rules.sizing = source({0.5, 0.5, 0.5, 0.25});
     const std::vector<double> closes{100, 101, 104, 110, 105, 100, 99, 95, 96, 97,
                                      99,  93,  85,  80,  88,  95,  96, 97, 99, 101};
