@@ -111,13 +111,22 @@ def basket_against_its_python():
         compare(name, 1.2, len(symbols) * len(part), *runs)
 
 
+def kilobytes(of):
+    with open("/proc/self/status") as status:
+        return int(re.search(rf"{of}:\s+(\d+)", status.read())[1])
+
+
+def highest(call):
+    """The highest resident memory during a call, in MB."""
+    with open("/proc/self/clear_refs", "w") as peak:
+        peak.write("5")  # starts the highest anew
+    before = kilobytes("VmRSS")
+    call()
+    return (kilobytes("VmHWM") - before) / 1024
+
+
 def memory():
-    """The highest resident memory during a call, beside what its output takes."""
-
-    def kilobytes(of):
-        with open("/proc/self/status") as status:
-            return int(re.search(rf"{of}:\s+(\d+)", status.read())[1])
-
+    """Beside what the output takes."""
     columns = random_walk(8 * ROWS)
     calls = {
         "sma": (1, INDICATORS["sma"].feed),
@@ -126,11 +135,16 @@ def memory():
     }
     for name, (lines, call) in calls.items():
         call(random_walk(1000))
-        with open("/proc/self/clear_refs", "w") as peak:
-            peak.write("5")  # starts the highest anew
-        before = kilobytes("VmRSS")
-        call(columns)
-        ratio.report(name, 1.02, (kilobytes("VmHWM") - before) / 1024, lines * 8 * ROWS * 8 / 2**20, "MB")
+        ratio.report(name, 1.02, highest(lambda: call(columns)), lines * 8 * ROWS * 8 / 2**20, "MB")
+
+
+def memory_of_a_sweep():
+    """Of 100,000 points with all their metrics, as a share of 100 MB."""
+    crossing = "!ma_crossover {root: GOLD, fast: !param FAST, slow: !param SLOW}"
+    days = [{"GOLD": torvex.Candle(*[100.0 + day % 3] * 5)} for day in range(10)]
+    grid = [{"FAST": "1..200", "SLOW": "201..700"}]
+    taken = highest(lambda: torvex.optimize(crossing, days, grid=grid, best_by="sharpe", smooth="gaussian:20"))
+    ratio.report("a sweep of 100,000 points", 1.0, taken, 100, "MB")
 
 
 if __name__ == "__main__":
@@ -149,4 +163,6 @@ if __name__ == "__main__":
     basket_against_its_python()
     print("how many times as much memory a call takes as its output")
     memory()
+    print("how much of 100 MB a sweep takes")
+    memory_of_a_sweep()
     sys.exit(ratio.over_the_limit > 0)

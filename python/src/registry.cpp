@@ -9,6 +9,10 @@
 #include "python/src/sources/clients.h"
 #include "python/src/spec/runs.h"
 #include "python/src/strategies/builders.h"
+#include "python/src/sweep/optimize.h"
+#include "python/src/sweep/score_classes.h"
+#include "python/src/sweep/sweep_classes.h"
+#include "python/src/sweep/walk_forward_classes.h"
 #include "python/src/wallet/account_classes.h"
 
 namespace torvex::python {
@@ -63,6 +67,18 @@ constexpr RegisteredClass kClasses[] = {
     row<MonteCarloConfig>(),
     row<StrategyDocument>(),
     row<RunState>(),
+    row<SweepResult>(),
+    row<SweepRow>(),
+    row<WalkForwardResult>(),
+    row<WalkForwardFold>(),
+    row<PanelWalkForwardResult>(),
+    row<PanelFold>(),
+    row<PanelShrinkage>(),
+    row<Decomposition>(),
+    row<ScoreTable>(),
+    row<PanelBreadth>(),
+    row<DemeanedScore>(),
+    row<MemberComposite>(),
     row<DocumentCheck>(),
     row<SpecHole>(),
 };
@@ -81,7 +97,7 @@ constexpr std::string_view kFunctionOrder =
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
     "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers load_spec check_spec measure_overlap "
-    "slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags evaluate_report "
+    "optimize slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags evaluate_report "
     "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 constexpr std::string_view kMetricOrder =
     "_rebuild_trade _rebuild_drawdown_segment per_bar_returns reconstruct_trades drawdown_segments mean_return "
@@ -130,6 +146,7 @@ constexpr Family kFamilies[] = {
     check_functions,
     overlap_functions,
     grammar_functions,
+    optimize_functions,
     rebuild_functions,
 };
 constexpr Family kMetricFamilies[] = {return_functions, equity_functions, drawdown_functions, trade_functions};

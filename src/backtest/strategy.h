@@ -17,6 +17,9 @@ public:
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
 
+    // How many bars it takes until its start no longer shows. Rules for symbols that it has not met don't count yet.
+    virtual std::uint64_t stable_bars() const { return 0; }
+
     virtual void on_fill(const Fill& fill) = 0;
     virtual void on_reject(const Rejection&) {}
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <sys/mman.h>
+#include <unistd.h>
 
 namespace torvex {
 
@@ -10,6 +11,14 @@ void use_large_pages(void* memory, std::size_t bytes) {
     if (bytes < kWorthIt) return;
     const auto first = reinterpret_cast<std::uintptr_t>(memory), start = (first + kPage - 1) / kPage * kPage;
     madvise(reinterpret_cast<void*>(start), first + bytes - start, MADV_HUGEPAGE);
+}
+
+bool can_hold(std::initializer_list<std::size_t> factors) {
+    static const double memory =
+        static_cast<double>(sysconf(_SC_PHYS_PAGES)) * static_cast<double>(sysconf(_SC_PAGESIZE));
+    double bytes = 1.0;
+    for (const std::size_t factor : factors) bytes *= static_cast<double>(factor);
+    return bytes <= memory / 2.0;  // others need some, too
 }
 
 }  // namespace torvex

@@ -3,12 +3,18 @@
 #pragma once
 
 #include <cstddef>
+#include <initializer_list>
 #include <vector>
 
 namespace torvex {
 
 // Asks the system for them, where the memory is worth it. It may not comply.
 void use_large_pages(void* memory, std::size_t bytes);
+
+// Whether the machine can hold a value of so many bytes, so many times over: the product of all factors. The
+// system hands out more than it has and ends the process that writes to it, so where a caller's numbers alone say
+// how much is wanted, this is asked first.
+bool can_hold(std::initializer_list<std::size_t> factors);
 
 // An empty list with room for `count` values.
 template <class T>

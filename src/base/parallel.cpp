@@ -1,5 +1,6 @@
 #include "base/parallel.h"
 
+#include <algorithm>
 #include <mutex>
 #include <pthread.h>
 #include <thread>
@@ -37,14 +38,16 @@ SpareCores SpareCores::spare;
 
 class Loop {
 public:
-    Loop(std::size_t count, const std::atomic<bool>& stop, const std::function<void(std::size_t)>& work)
-        : count_(count), stop_(stop), work_(work) {}
+    Loop(std::size_t count, const std::atomic<bool>& stop, const std::function<void(std::size_t)>& work,
+         std::size_t most_threads)
+        : count_(count), stop_(stop), work_(work), most_helpers_(std::max<std::size_t>(most_threads, 1) - 1) {}
 
     void run() {
         std::vector<std::jthread> helpers;
         take_indices([&](std::size_t left) {
             // Cores that other loops give back meanwhile join in.
-            while (helpers.size() < left && SpareCores::spare.take() && add_helper(helpers)) {
+            while (helpers.size() < std::min(left, most_helpers_) && SpareCores::spare.take() &&
+                   add_helper(helpers)) {
             }
         });
         helpers.clear();  // waits for them
@@ -83,6 +86,7 @@ private:
     const std::size_t count_;
     const std::atomic<bool>& stop_;
     const std::function<void(std::size_t)>& work_;
+    const std::size_t most_helpers_;
     std::atomic<std::size_t> next_ = 0;
     std::mutex mutex_;
     std::exception_ptr failure_;
@@ -91,8 +95,8 @@ private:
 }  // namespace
 
 void parallel_for(std::size_t count, const std::atomic<bool>& stop,
-                  const std::function<void(std::size_t)>& work) {
-    Loop(count, stop, work).run();
+                  const std::function<void(std::size_t)>& work, std::size_t most_threads) {
+    Loop(count, stop, work, most_threads).run();
 }
 
 }  // namespace torvex

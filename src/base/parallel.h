@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstddef>
 #include <functional>
+#include <limits>
 
 namespace torvex {
 
@@ -12,7 +13,10 @@ namespace torvex {
 //
 // Loops may nest: all of them together use each core once. The first exception ends the loop and is thrown on,
 // and so does `stop`, which throws Stopped: no caller goes on with half the results.
+//
+// `most_threads` counts this one, too.
+inline constexpr std::size_t kAllThreads = std::numeric_limits<std::size_t>::max();
 void parallel_for(std::size_t count, const std::atomic<bool>& stop,
-                  const std::function<void(std::size_t)>& work);
+                  const std::function<void(std::size_t)>& work, std::size_t most_threads = kAllThreads);
 
 }  // namespace torvex

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "metrics/positions.h"
+#include "runtime/maybe.h"
 
 namespace torvex {
 
@@ -9,7 +10,7 @@ namespace torvex {
 // costs: a twin of the run tells.
 struct CostsPaid {
     double commission;
-    double slippage;  // what spread and slippage took off the fills
+    MaybeReal slippage;  // what spread and slippage took off the fills; known of whole runs alone
     double total_without;
 };
 

@@ -25,6 +25,7 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
+    std::uint64_t stable_bars() const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
     void close_out(bool was_flattened) override;

@@ -50,6 +50,15 @@ public:
     }
     Member* find(const Symbol& symbol) { return const_cast<Member*>(std::as_const(*this).find(symbol)); }
 
+    std::uint64_t stable_bars() const {
+        std::uint64_t most = 0;
+        each([&](const Symbol&, const Member& member) {
+            each_chain(member,
+                       [&](const auto& chain) { most = std::max(most, chain->readiness().stable_bars()); });
+        });
+        return most;
+    }
+
     void clear() { table_.clear(); }
     void join_run(RunCells& cells) {
         book_.join_run(cells);

@@ -24,7 +24,7 @@ public:
         Member(TradeRules rules, const Scope& scope)
             : TradeRules(std::move(rules)),
               position(scope.position),
-              warm_up(stable_bars<const TradeRules>(*this)) {}
+              warm_up(torvex::stable_bars<const TradeRules>(*this)) {}
 
         bool is_ready() const { return bars_seen.count >= warm_up; }
 

@@ -13,7 +13,7 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
       rebalance_(std::move(rebalance)),
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
-      warm_up_(stable_bars(static_cast<const TradeRules&>(*this))) {}
+      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {}
 
 Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
     if (left != right) return {};

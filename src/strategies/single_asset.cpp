@@ -7,7 +7,7 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
       SingleAssetRules(std::move(rules)),
       symbol_(std::move(symbol)),
       position_(std::move(position)),
-      warm_up_(stable_bars(static_cast<const TradeRules&>(*this))) {}
+      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {}
 
 void SingleAsset::update(const Snapshot& bar) {
     if (const Candle* candle = bar.bar_of(symbol_)) {

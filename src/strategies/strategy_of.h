@@ -37,6 +37,17 @@ public:
     void force_rebalance(const std::vector<Symbol>* held_out) final { forced_.set(held_out); }
     std::vector<Units> owned_positions() const override { return book_->owned_positions(); }
 
+    std::uint64_t stable_bars() const override {
+        const Self& self = static_cast<const Self&>(*this);
+        std::uint64_t most = torvex::stable_bars(self);
+        (void)each_field<Self>([&](const auto& field) -> Status {
+            const auto& part = self.*field.member;
+            if constexpr (requires { part.stable_bars(); }) most = std::max(most, part.stable_bars());
+            return {};
+        });
+        return most;
+    }
+
     void reset() override {
         clear_fields(self());
         forced_ = {};

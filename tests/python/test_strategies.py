@@ -236,6 +236,18 @@ def holder():
     return wallet
 
 
+def test_a_run_says_what_keeps_the_account_from_it():
+    trend = Strategy("BTC").long_on(close() > 0)
+    wallet = PaperWallet(1000.0)
+    trend.run(wallet, {"close": [10.0, 10.0]})
+    with pytest.raises(ValueError, match="must be strictly positive") as caught:
+        trend.run(wallet, {"close": [10.0]})
+    assert "the account still holds 100 BTC" in caught.value.__notes__[0]
+    wallet.adjust_funds(0.5)
+    with pytest.warns(UserWarning, match="the run begins with 0.5 only: the account still holds 100 BTC"):
+        trend.run(wallet, {"close": [10.0]})
+
+
 def test_what_the_account_holds_is_left_alone():
     wallet = holder()
     report = TREND.run(wallet, FRAME)

@@ -6,15 +6,6 @@
 namespace torvex::python {
 namespace {
 
-DocumentKind kind_named(std::string_view name) {
-    using enum DocumentKind;
-    for (const DocumentKind kind : {single, pairs, basket, multi, portfolio}) {
-        if (name == kind_name(kind)) return kind;
-    }
-    raise(PyExc_ValueError,
-          fill("unknown strategy kind `{}` (expected auto/single/pairs/basket/multi/portfolio)", name));
-}
-
 StrategyDocument load_spec(Arguments& arguments) {
     const DocumentText text = take_document(arguments);
     return value_or_spec_error(StrategyDocument::read(text.loaded, text.kind, text.params), &text);
@@ -50,7 +41,12 @@ DocumentText take_document(Arguments& arguments) {
     Result<Json> loaded = load_document(text, "(inline)", document.access);
     if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
     document.loaded = value_or_spec_error(std::move(loaded), &document);
-    document.kind = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
+    const std::optional<DocumentKind> named = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
+    if (!named) {
+        raise(PyExc_ValueError,
+              fill("unknown strategy kind `{}` (expected auto/single/pairs/basket/multi/portfolio)", kind));
+    }
+    document.kind = *named;
     if (document.loaded.text()) document.advice = "pass the text of a document, not the name of its file";
     return document;
 }

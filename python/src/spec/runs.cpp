@@ -20,11 +20,13 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 RunReport report_of(const StrategyDocument& spec, const Market& market, const RunAccount& account) {
     value_or_spec_error(check_symbols(spec, market));
     value_or_spec_error(expect_series(spec.series(), market.bars()));
-    SnapshotSource bars(market.bars());
-    Result<RunReport> report =
-        interruptibly(bars, [&](BarSource& watched) { return run_document(spec, market, *account, watched); });
-    if (!report) raise_spec_error(report.error().with_tags_below(), nullptr);
-    return std::move(*report);
+    return account.explaining([&] {
+        SnapshotSource bars(market.bars());
+        Result<RunReport> report = interruptibly(
+            bars, [&](BarSource& watched) { return run_document(spec, market, *account, watched); });
+        if (!report) raise_spec_error(report.error().with_tags_below(), nullptr);
+        return std::move(*report);
+    });
 }
 
 Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {

@@ -52,12 +52,36 @@ void LentWallet::expect_newest(std::size_t bars, const Snapshot* last) const {
         "over the last bar with `run_resumable`");
 }
 
+RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last) : wallet_(wallet) {
+    wallet_.expect_newest(bars, last);
+    wallet_.read();
+    Wallet& account = *wallet_;
+    const double whole = account.equity();
+    const std::vector<Units> positions = account.positions();
+    account.begin_run({});
+    if (positions.empty() || account.equity() >= whole / 1000.0) return;
+    std::vector<std::string> held;
+    for (const auto& [symbol, units] : positions) held.push_back(fill("{} {}", units, symbol.str()));
+    held_ =
+        fill("the account still holds {}, which a run leaves alone: it wants a new wallet, or its `reset()`",
+             joined(held, ", "));
+}
+
+void RunAccount::warn() const {
+    const double equity = (*wallet_).equity();
+    if (held_.empty() || equity <= 0.0) return;
+    const std::string warning = fill("the run begins with {} only: {}", equity, held_);
+    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+}
+
 Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build) {
     const RunAccount account(wallet, bars.size());
-    // The clone shares no lines, position or book with the builder, nor with another run of it.
-    const std::unique_ptr<Strategy> strategy = build((*account).equity())->clone();
-    return new_object(
-        interruptibly(bars, [&](BarSource& watched) { return drive(*strategy, watched, *account); }));
+    return account.explaining([&] {
+        // The clone shares no lines, position or book with the builder, nor with another run of it.
+        const std::unique_ptr<Strategy> strategy = build((*account).equity())->clone();
+        return new_object(
+            interruptibly(bars, [&](BarSource& watched) { return drive(*strategy, watched, *account); }));
+    });
 }
 
 }  // namespace torvex::python

@@ -51,17 +51,29 @@ private:
 // A Python wallet for the time of a run over so many bars.
 class RunAccount {
 public:
-    RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last = nullptr) : wallet_(wallet) {
-        wallet_.expect_newest(bars, last);
-        wallet_.read();
-        (*wallet_).begin_run({});
-    }
+    RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last = nullptr);
     ~RunAccount() { (*wallet_).end_run(); }
     Wallet& operator*() const { return *wallet_; }
     const LentWallet& wallet() const { return wallet_; }
 
+    // Gives what work() returns. A run that begins with next to nothing is told why: by a warning, or in a note of its
+    // refusal where nothing at all is left for it.
+    template <class Work>
+    auto explaining(Work work) const {
+        warn();
+        try {
+            return work();
+        } catch (const PythonError&) {
+            if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);
+            throw;
+        }
+    }
+
 private:
+    void warn() const;
+
     LentWallet wallet_;
+    std::string held_;  // what keeps nearly all of the account from the run, if anything does
 };
 
 // Gives what work(bars) returns. The interpreter lock is released meanwhile, and a signal ends the bars early.
@@ -90,7 +102,7 @@ PyMethodDef run_method() {
     return method<"run", "wallet, snapshots", run_over_snapshots<Builder>>(
         "Trade over bars of several symbols, and return the `RunReport`.\n\n"
         "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms. Leave a symbol\n"
-        "out of the bars on which it has no price: a NaN would make the equity of such a bar NaN as well." +
+        "out of the bars on which it has no price." +
         what_a_run_leaves);
 }
 

@@ -56,7 +56,8 @@ void set_error(PyObject* type, std::string_view message) {
     Py_DECREF(text);
 }
 
-// To the error that the interpreter holds.
+}  // namespace
+
 void add_note(const std::string& note) {
     Ref exception = take_exception();
     PyObject* done = PyObject_CallMethod(exception.get(), "add_note", "s", note.c_str());
@@ -64,8 +65,6 @@ void add_note(const std::string& note) {
     Py_XDECREF(done);
     restore_exception(std::move(exception));
 }
-
-}  // namespace
 
 void raise(PyObject* type, std::string_view message) {
     set_error(type, message);

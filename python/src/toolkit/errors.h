@@ -15,6 +15,9 @@ namespace torvex::python {
 [[noreturn]] void raise_with_notes(PyObject* type, std::string_view message,
                                    const std::vector<std::string>& notes);
 
+// Adds one to the error that the interpreter holds.
+void add_note(const std::string& note);
+
 // The value of a result, or a ValueError with the refusal's text.
 template <class T>
 T value_or_raise(Result<T> result) {

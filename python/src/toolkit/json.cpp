@@ -58,10 +58,14 @@ Json py_to_json(PyObject* object) {
     return json_of(object, kDeepest, [](double real) { return Json(real); });
 }
 
+Json::Object members_of(PyObject* dict, const char* wrong_key) {
+    return object_of_dict(dict, kDeepest, number_param, wrong_key);
+}
+
 Json::Object params_of(PyObject* object) {
     if (object == Py_None) return {};
     if (!PyDict_Check(object)) raise(PyExc_TypeError, "`params` must be a dict[str, Any] (or None)");
-    return object_of_dict(object, kDeepest, number_param, "`params` keys must be strings");
+    return members_of(object, "`params` keys must be strings");
 }
 
 Ref To<Json>::convert(const Json& value) {

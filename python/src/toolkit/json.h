@@ -10,6 +10,9 @@ namespace torvex::python {
 // finite null. Raises for anything else, and for data that contains itself.
 Json py_to_json(PyObject* object);
 
+// The same for the entries of a dict. A key that is no text raises a TypeError with this message.
+Json::Object members_of(PyObject* dict, const char* wrong_key);
+
 // The `params` of a document: a dict with names as keys, or None for none.
 Json::Object params_of(PyObject* object);
 

@@ -38,7 +38,7 @@ private:
 // the call returns.
 class BoundArguments {
 public:
-    static constexpr std::size_t most = 24;
+    static constexpr std::size_t most = 32;
 
     // As the interpreter passes them to functions and methods.
     BoundArguments(const Signature& signature, PyObject* const* values, Py_ssize_t count, PyObject* keywords);

@@ -5,10 +5,17 @@
 #include "spec/document/rewrite.h"
 
 namespace torvex {
+namespace {
 
-std::string_view kind_name(DocumentKind kind) {
-    static constexpr std::string_view names[] = {"single", "pairs", "basket", "multi", "portfolio"};
-    return names[static_cast<std::size_t>(kind)];
+constexpr std::string_view kNames[] = {"single", "pairs", "basket", "multi", "portfolio"};  // as DocumentKind
+
+}  // namespace
+
+std::string_view kind_name(DocumentKind kind) { return kNames[static_cast<std::size_t>(kind)]; }
+
+std::optional<DocumentKind> kind_named(std::string_view name) {
+    const auto found = std::ranges::find(kNames, name);
+    return found == std::end(kNames) ? std::nullopt : std::optional(DocumentKind(found - std::begin(kNames)));
 }
 
 bool is_preset(const Json& document) {

@@ -1,6 +1,8 @@
 // What kind of document a value is.
 #pragma once
 
+#include <optional>
+
 #include "base/json.h"
 
 namespace torvex {
@@ -8,6 +10,7 @@ namespace torvex {
 enum class DocumentKind : std::uint8_t { single, pairs, basket, multi, portfolio };
 
 std::string_view kind_name(DocumentKind kind);
+std::optional<DocumentKind> kind_named(std::string_view name);
 
 // The keys at the top decide. A document without `root`, which may always be left out, reads as multi.
 DocumentKind detect_kind(const Json& document);

@@ -1,0 +1,67 @@
+"""A rule tried with many values, and why the best of them is not the one to trade.
+
+The bars are made up (make_bars.py draws them), so the figures tell nothing of any market.
+"""
+
+import pathlib
+import tempfile
+
+import pandas
+import torvex as t
+
+here = pathlib.Path(__file__).parent
+bars = pandas.read_csv(here / "bars.csv", index_col="date")
+
+rule = """
+root: GOLD
+long:
+  enter: !gt {lhs: !sma {period: !param FAST}, rhs: !sma {period: !param SLOW}}
+  exit: !lt {lhs: !sma {period: !param FAST}, rhs: !sma {period: !param SLOW}}
+"""
+
+
+def swept(bars):
+    days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
+    grid = [{"FAST": "2..20:2", "SLOW": "25..100:5"}]
+    return t.optimize(rule, days, grid=grid, best_by="sharpe", smooth="triangle:2", metric_names=["sharpe"])
+
+
+def sharpe(row):
+    return row.metrics["risk_adjusted.sharpe"] or 0.0
+
+
+found = swept(bars)
+surface = pandas.DataFrame(row.values | {"sharpe": sharpe(row)} for row in found)
+surface = surface.pivot(index="FAST", columns="SLOW", values="sharpe")
+print("The Sharpe ratio of each pair of averages:\n")
+print(surface.round(1).to_string())
+
+# The same days in an order that means nothing: no rule can know what comes next.
+steps = bars[["open", "high", "low", "close"]].div(bars["close"].shift(), axis=0).dropna()
+best = []
+for seed in range(20):
+    shuffled = steps.sample(frac=1, random_state=seed)
+    before = shuffled["close"].cumprod().shift(fill_value=1.0)
+    best.append(max(map(sharpe, swept(shuffled.mul(before, axis=0).assign(volume=1.0)))))
+
+highest = max(map(sharpe, found))
+print(f"\nThe best of these {len(found)} has {highest:.2f}. With the days in random order, where nothing is to be found,")
+print(f"the best of {len(found)} has {pandas.Series(best).mean():.2f} on average, and {max(best):.2f} once in {len(best)} times.")
+print("Whoever tries enough values finds one that was lucky, and luck is not there tomorrow.")
+print(f"\nA point whose neighbours are good as well says more: {found.best.values}, with {found.plateau} points side by")
+print("side that are nearly as good. What such a choice earns later is what walk_forward.py looks at.")
+
+try:
+    from matplotlib import pyplot
+except ImportError:
+    print("\nWith matplotlib installed, there would be a picture of it.")
+else:
+    pyplot.imshow(surface, aspect="auto", origin="lower", cmap="RdYlGn")
+    pyplot.colorbar(label="Sharpe ratio")
+    pyplot.xticks(range(16), surface.columns)
+    pyplot.yticks(range(10), surface.index)
+    pyplot.xlabel("SLOW")
+    pyplot.ylabel("FAST")
+    picture = pathlib.Path(tempfile.gettempdir()) / "sweep.png"
+    pyplot.savefig(picture)
+    print(f"\nThere is a picture of it: {picture}")

@@ -1,0 +1,200 @@
+#include "python/src/sweep/sweep_classes.h"
+
+#include "python/src/sweep/results.h"
+#include "python/src/sweep/score_classes.h"
+
+namespace torvex::python {
+namespace {
+
+// --- SweepRow ---------------------------------------------------------------------------------------------
+
+const std::vector<Metric>& columns_of(const SweepRow& row) { return row.sweep->settings.columns; }
+std::vector<std::string_view> keys_of(const SweepRow& row) {
+    std::vector<std::string_view> keys;
+    for (const Metric metric : columns_of(row)) keys.push_back(metric.row().key);
+    return keys;
+}
+bool is_pooled(const SweepRow& row) { return !row.sweep->members.empty(); }
+bool is_windowed(const SweepRow& row) { return row.sweep->settings.window > 0; }
+
+Ref values(const SweepRow& row) {
+    const std::vector<std::optional<Json>> values = row.sweep->grid.row(row.point);
+    return dict_of(row.sweep->grid.columns(), [&](std::size_t i) { return values[i]; });
+}
+
+Ref metrics(const SweepRow& row) {
+    return dict_of(keys_of(row), [&](std::size_t i) {
+        const auto pooled = row.sweep->pooled(row.point, columns_of(row)[i]);
+        return pooled ? MaybeReal(pooled->value.mean) : MaybeReal();
+    });
+}
+Ref metrics_support(const SweepRow& row) {
+    if (!is_pooled(row)) return none();
+    return dict_of(keys_of(row), [&](std::size_t i) {
+        const auto pooled = row.sweep->pooled(row.point, columns_of(row)[i]);
+        return pooled ? tuple_of(pooled->defined, pooled->members) : none();
+    });
+}
+
+Ref metrics_panel(const SweepRow& row) {
+    if (!is_pooled(row)) return none();
+    const std::vector<Judgement>& members = row.sweep->judgements[row.point];
+    return dict_of(row.sweep->members, [&](std::size_t i) { return members[i].metrics; });
+}
+Ref metrics_panel_windowed(const SweepRow& row) {
+    if (!is_pooled(row) || !is_windowed(row)) return none();
+    const std::vector<Judgement>& members = row.sweep->judgements[row.point];
+    return dict_of(row.sweep->members, [&](std::size_t i) {
+        const std::vector<WindowMetrics>& windows = members[i].windows;
+        return list_of(windows.size(), [&](std::size_t window) { return to_python(windows[window].metrics); });
+    });
+}
+Ref metrics_windowed(const SweepRow& row) {
+    if (is_pooled(row) || !is_windowed(row)) return none();
+    const std::vector<Judgement>& windows = row.sweep->judgements[row.point];
+    return list_of(windows.size(), [&](std::size_t i) { return to_python(windows[i].metrics); });
+}
+
+// What only some sweeps have of each point.
+template <class T>
+T of_point(const std::vector<T>& points, std::size_t point) {
+    return points.empty() ? T() : points[point];
+}
+MaybeReal smoothed(const SweepRow& row) { return of_point(row.sweep->smoothed, row.point).value; }
+MaybeReal support(const SweepRow& row) { return of_point(row.sweep->smoothed, row.point).support; }
+std::optional<DemeanedScore> demeaned(const SweepRow& row) { return of_point(row.sweep->demeaned, row.point); }
+
+std::optional<std::uint64_t> ruin_bar(const SweepRow& row) { return row.sweep->ruin_bar(row.point); }
+bool ruined(const SweepRow& row) { return ruin_bar(row).has_value(); }
+
+std::string write_row(const SweepRow& row) {
+    return fill("SweepRow(axes={}, metrics={})", row.sweep->grid.columns().size(), columns_of(row).size());
+}
+
+// --- Sweep ------------------------------------------------------------------------------------------------
+
+const std::vector<std::string>& columns(const SweepResult& result) { return result.sweep->grid.columns(); }
+Ref metric_columns(const SweepResult& result) { return pairs_of(result.sweep->settings.columns); }
+
+Ref best(const SweepResult& result) {
+    return result.sweep->settings.best_by && !result.rows.empty() ? result.rows.front() : none();
+}
+
+// The members that chose a point, with their names.
+std::vector<std::pair<std::string_view, std::size_t>> choices_of(const Sweep& sweep) {
+    std::vector<std::pair<std::string_view, std::size_t>> choices;
+    for (std::size_t member = 0; member < sweep.choices.size(); ++member) {
+        if (sweep.choices[member]) choices.emplace_back(sweep.members[member], *sweep.choices[member]);
+    }
+    return choices;
+}
+Ref member_winners(const SweepResult& result) {
+    Ref winners = Ref::owned(PyDict_New());
+    for (const auto& [member, point] : choices_of(*result.sweep)) {
+        checked(PyDict_SetItem(winners.get(), to_python(member).get(), values({result.sweep, point}).get()));
+    }
+    return winners;
+}
+std::vector<std::string_view> departed(const SweepResult& result) {
+    const Sweep& sweep = *result.sweep;
+    std::vector<std::string_view> departed;
+    for (const auto& [member, point] : choices_of(sweep)) {
+        if (sweep.grid.row(point) != sweep.grid.row(sweep.rows.front())) departed.push_back(member);
+    }
+    return departed;
+}
+
+std::optional<std::size_t> plateau(const SweepResult& result) { return result.sweep->plateau; }
+std::optional<PanelShrinkage> shrinkage(const SweepResult& result) { return result.sweep->shrinkage; }
+bool shrunk(const SweepResult& result) {
+    return result.sweep->settings.best_by && result.sweep->settings.best_by->shrink;
+}
+std::optional<double> independent_searches(const SweepResult& result) {
+    const std::optional<PanelBreadth>& searches = result.sweep->searches;
+    return searches ? std::optional(searches->effective) : std::nullopt;
+}
+
+std::string write_sweep(const SweepResult& result) {
+    return fill("Sweep(rows={}, columns={})", result.rows.size(), columns(result).size());
+}
+
+}  // namespace
+
+SweepResult::SweepResult(Sweep result) : sweep(std::make_shared<const Sweep>(std::move(result))) {
+    for (const std::size_t point : sweep->rows) rows.push_back(new_object(SweepRow{sweep, point}));
+}
+
+template <>
+const ClassRow& class_row<SweepRow>() {
+    static const ClassRow row = {
+        .name = "SweepRow",
+        .doc = "One set of values of a `Sweep`, and what it was worth.",
+        .properties =
+            {property<smoothed>(
+                 "smoothed",
+                 "Under `smooth=`, the mean of the ranking metric over the row's neighbours: what it was\n"
+                 "ranked by. None where it has no value itself, or too few neighbours with one."),
+             property<ruin_bar>(
+                 "ruin_bar",
+                 "The first bar that ended with nothing left, or None. A ruined row is never the best."),
+             property<ruined>("ruined"),
+             property<support>(
+                 "support",
+                 "Under `smooth=`, how much of a full neighbourhood was there: 1 for a row in the midst of\n"
+                 "others, less at an edge."),
+             property<demeaned>("demeaned",
+                                "The score over a panel once each member's own level is taken away, as a\n"
+                                "`DemeanedScore`."),
+             property<values>("values",
+                              "The values, by the names of the sweep's columns; None where it has none."),
+             property<metrics>(
+                 "metrics",
+                 "The metrics, by their keys. Those of several windows or members are means over all that\n"
+                 "have them."),
+             property<metrics_panel>("metrics_panel", "Of a panel, the document of each member's run."),
+             property<metrics_panel_windowed>("metrics_panel_windowed",
+                                              "Of a panel with `windowed=`, those of each member's windows."),
+             property<metrics_support>(
+                 "metrics_support", "Of a panel, how many members have each metric, and how many there are."),
+             property<metrics_windowed>("metrics_windowed", "With `windowed=`, the document of each window.")},
+        .slots = {repr<write_row>()},
+    };
+    return row;
+}
+
+template <>
+const ClassRow& class_row<SweepResult>() {
+    static const ClassRow row = {
+        .name = "Sweep",
+        .doc =
+            "What `optimize` found: a list of `SweepRow` objects, the best first where it was asked to\n"
+            "rank them.\n\n"
+            "The best of many is always too good to be true. What speaks for it is `plateau`, and what\n"
+            "`optimize` finds with `walkforward=`.",
+        .properties =
+            {property<columns>("columns", "The names of what differs between the rows."),
+             property<metric_columns>("metric_columns",
+                                      "The keys of the metrics that each row tells, as pairs."),
+             property<&SweepResult::rows>("rows"),
+             property<best>("best", "The first row, or None without `best_by=`."),
+             property<member_winners>(
+                 "member_winners",
+                 "Under `shrink=`, the values that each member of the panel would choose itself."),
+             property<shrinkage>("shrinkage",
+                                 "Of a panel, whether its members want the same, as a `PanelShrinkage`."),
+             property<plateau>(
+                 "plateau",
+                 "Under `smooth=`, how many rows lie side by side within 5% of the best. A single one is\n"
+                 "an accident of these bars."),
+             property<departed>("departed", "The members that would choose other values than the best row's."),
+             property<shrunk>("shrunk", "Whether it ran with `shrink=`."),
+             property<independent_searches>(
+                 "independent_searches",
+                 "Under `shrink=`, how many independent searches the members' own choices\n"
+                 "amount to: 1 where all agree.")},
+        .slots = list_slots<&SweepResult::rows, write_sweep>(),
+    };
+    return row;
+}
+
+}  // namespace torvex::python

@@ -1,0 +1,183 @@
+#include "sweep/grid.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "base/fields.h"
+#include "base/long_series.h"
+#include "base/text.h"
+#include "sweep/range.h"
+
+namespace torvex {
+namespace {
+
+// How a value is told apart from others: 3 and 3.0 are one number, though they are different values.
+std::string spelling(const Json& value) {
+    const std::optional<double> number = number_in(value);
+    const bool is_exact = number && std::fabs(*number) <= 0x1p53;
+    return (number ? "#" : "") + (is_exact ? json(*number) : value.write());
+}
+
+Status expect_distinct(const std::string& name, const Json::List& values) {
+    std::map<std::string, const Json*> seen;
+    for (const Json& value : values) {
+        const auto [earlier, is_new] = seen.emplace(spelling(value), &value);
+        if (is_new) continue;
+        if (*earlier->second == value) {
+            return refuse(fill("--params axis `{}` repeats the value `{}` — grid values must be distinct", name,
+                               value.write()));
+        }
+        return refuse(fill(
+            "--params axis `{}` repeats one value under two spellings, `{}` and `{}` — grid values must be "
+            "distinct",
+            name, earlier->second->write(), value.write()));
+    }
+    return {};
+}
+
+// The values on the axis that a value of a grid stands for; none for one that stays as it is.
+Result<Json::List> axis_values(const std::string& name, const Json& value) {
+    if (value.text()) {
+        Result<Json::List> range = range_values(*value.text());
+        if (!range) return within(fill("--grid axis `{}`: ", name), std::move(range));
+        return range;
+    }
+    if (!value.list()) return {};
+    if (value.list()->empty()) return refuse(fill("--params axis `{}` has an empty list", name));
+    if (Status status = expect_distinct(name, *value.list()); !status) {
+        return std::unexpected(std::move(status.error()));
+    }
+    return *value.list();
+}
+
+std::size_t capped_product(std::size_t left, std::size_t right) {
+    std::size_t product;
+    return __builtin_mul_overflow(left, right, &product) ? std::numeric_limits<std::size_t>::max() : product;
+}
+std::size_t capped_sum(std::size_t left, std::size_t right) {
+    std::size_t sum;
+    return __builtin_add_overflow(left, right, &sum) ? std::numeric_limits<std::size_t>::max() : sum;
+}
+
+std::vector<std::string> columns_of(const std::vector<Subgrid>& subgrids) {
+    std::set<std::string> columns, fixed;
+    for (const Subgrid& subgrid : subgrids) {
+        for (const Axis& axis : subgrid.axes()) columns.insert(axis.name);
+        for (const auto& [name, value] : subgrid.fixed()) fixed.insert(name);
+    }
+    const auto value_in = [](const Subgrid& subgrid, const std::string& name) {
+        const auto found = subgrid.fixed().find(name);
+        return found == subgrid.fixed().end() ? std::optional<Json>() : found->second;
+    };
+    for (const std::string& name : fixed) {
+        const auto differs = [&](const Subgrid& subgrid) {
+            return value_in(subgrid, name) != value_in(subgrids.front(), name);
+        };
+        if (std::ranges::any_of(subgrids, differs)) columns.insert(name);
+    }
+    return {columns.begin(), columns.end()};
+}
+
+}  // namespace
+
+std::optional<double> number_in(const Json& value) {
+    double number;
+    return load(value, number) ? std::optional(number) : std::nullopt;
+}
+
+bool Axis::is_numeric() const {
+    return values.size() > 1 &&
+           std::ranges::all_of(values, [](const Json& value) { return number_in(value).has_value(); });
+}
+
+// --- Subgrid ------------------------------------------------------------------------------------------------
+
+Subgrid::Subgrid(Params fixed, std::vector<Axis> axes)
+    : fixed_(std::move(fixed)), axes_(std::move(axes)), strides_(axes_.size()) {
+    for (std::size_t axis = axes_.size(); axis-- > 0;) {
+        strides_[axis] = size_;
+        size_ = capped_product(size_, axes_[axis].values.size());
+    }
+}
+
+Result<Subgrid> Subgrid::of(const Params& values) {
+    Params fixed;
+    std::vector<Axis> axes;
+    for (const auto& [name, value] : values) {
+        Result<Json::List> swept = axis_values(name, value);
+        if (!swept) return std::unexpected(std::move(swept.error()));
+        if (swept->empty()) {
+            fixed.emplace(name, value);
+        } else {
+            axes.push_back({name, std::move(*swept)});
+        }
+    }
+    return Subgrid(std::move(fixed), std::move(axes));
+}
+
+Params Subgrid::params(std::size_t point) const {
+    Params params = fixed_;
+    for (std::size_t axis = 0; axis < axes_.size(); ++axis) {
+        params.insert_or_assign(axes_[axis].name, axes_[axis].values[place(point, axis)]);
+    }
+    return params;
+}
+
+const Json* Subgrid::value(std::size_t point, std::string_view name) const {
+    const auto axis = std::ranges::find(axes_, name, &Axis::name);
+    if (axis != axes_.end()) return &axis->values[place(point, axis - axes_.begin())];
+    const auto fixed = fixed_.find(name);
+    return fixed == fixed_.end() ? nullptr : &fixed->second;
+}
+
+// --- Grid ---------------------------------------------------------------------------------------------------
+
+Grid::Grid(std::vector<Subgrid> subgrids) : subgrids_(std::move(subgrids)), columns_(columns_of(subgrids_)) {
+    for (const Subgrid& subgrid : subgrids_) {
+        starts_.push_back(size_);
+        size_ = capped_sum(size_, subgrid.size());
+    }
+}
+
+Grid::Place Grid::place_of(std::size_t point) const {
+    const std::size_t block = std::ranges::upper_bound(starts_, point) - starts_.begin() - 1;
+    return {&subgrids_[block], point - starts_[block]};
+}
+
+Params Grid::params(std::size_t point) const {
+    const Place place = place_of(point);
+    return place.subgrid->params(place.point);
+}
+
+std::vector<std::optional<Json>> Grid::row(std::size_t point) const {
+    const Place place = place_of(point);
+    std::vector<std::optional<Json>> row;
+    for (const std::string& column : columns_) {
+        const Json* value = place.subgrid->value(place.point, column);
+        row.push_back(value ? std::optional(*value) : std::nullopt);
+    }
+    return row;
+}
+
+Status Grid::expect_room(std::size_t bytes_a_point) const {
+    if (can_hold({size_, bytes_a_point})) return {};
+    const bool is_capped = size_ == std::numeric_limits<std::size_t>::max();
+    return refuse(
+        fill("the grid has {}{} points, more than there is memory for. Widen its steps or narrow its ranges.",
+             is_capped ? "over " : "", size_));
+}
+
+Status expect_no_axes(const Params& params) {
+    std::vector<std::string_view> axes;
+    for (const auto& [name, value] : params) {
+        const Result<Json::List> range = value.text() ? range_values(*value.text()) : Json::List();
+        if ((range && !range->empty()) || (value.list() && !value.list()->empty())) axes.push_back(name);
+    }
+    if (axes.empty()) return {};
+    return refuse(fill("--params only accepts scalar values; move axis-shaped values to `--grid`: {}",
+                       joined(axes, ", ")));
+}
+
+}  // namespace torvex

@@ -1,0 +1,90 @@
+// What a sweep tries: the values on each axis of a grid, combined with those on every other. Points are counted
+// block by block, within a block the last axis turns fastest, and what a point stands for is worked out from its
+// number: the points themselves are nowhere held.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "spec/document/placeholders.h"
+
+namespace torvex {
+
+struct Axis {
+    std::string name;
+    Json::List values;  // distinct, and at least one
+
+    // Whether its values have distances: there are two at least, and all are numbers.
+    bool is_numeric() const;
+};
+
+// A number of a document, however it is written.
+std::optional<double> number_in(const Json& value);
+
+// Axes that are combined with each other, and the values that stay the same meanwhile.
+class Subgrid {
+public:
+    // Lists are axes, and so are texts such as "20..200:20"; every other value stays.
+    static Result<Subgrid> of(const Params& values);
+
+    const Params& fixed() const { return fixed_; }
+    const std::vector<Axis>& axes() const { return axes_; }  // by name
+
+    // At most what the type holds.
+    std::size_t size() const { return size_; }
+
+    // The distance between the numbers of two points that differ by one place on this axis alone.
+    std::size_t stride(std::size_t axis) const { return strides_[axis]; }
+    std::size_t place(std::size_t point, std::size_t axis) const {
+        return point / strides_[axis] % axes_[axis].values.size();
+    }
+
+    Params params(std::size_t point) const;
+
+    // The value of a name at a point; null where the block does not have the name.
+    const Json* value(std::size_t point, std::string_view name) const;
+
+private:
+    Subgrid(Params fixed, std::vector<Axis> axes);
+
+    Params fixed_;
+    std::vector<Axis> axes_;
+    std::vector<std::size_t> strides_;
+    std::size_t size_ = 1;
+};
+
+class Grid {
+public:
+    explicit Grid(std::vector<Subgrid> subgrids);
+
+    const std::vector<Subgrid>& subgrids() const { return subgrids_; }
+    std::size_t size() const { return size_; }
+
+    // Names of all axes, and of what stays the same within blocks but not in all of them alike.
+    const std::vector<std::string>& columns() const { return columns_; }
+
+    Params params(std::size_t point) const;
+
+    // One value a column, as far as the point has one.
+    std::vector<std::optional<Json>> row(std::size_t point) const;
+
+    // Refuses a grid of so many points that what is told of them, so many bytes a point, has no room.
+    Status expect_room(std::size_t bytes_a_point) const;
+
+private:
+    struct Place {
+        const Subgrid* subgrid;
+        std::size_t point;  // within the block
+    };
+    Place place_of(std::size_t point) const;
+
+    std::vector<Subgrid> subgrids_;
+    std::vector<std::size_t> starts_;  // the number of each block's first point
+    std::vector<std::string> columns_;
+    std::size_t size_ = 0;
+};
+
+// Refuses axes where one value is wanted for a whole sweep.
+Status expect_no_axes(const Params& params);
+
+}  // namespace torvex

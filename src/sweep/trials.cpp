@@ -1,0 +1,107 @@
+#include "sweep/trials.h"
+
+#include <mutex>
+
+#include "base/text.h"
+#include "spec/document/root.h"
+
+namespace torvex {
+namespace {
+
+// A member that lacks a symbol would tell of no trade, and count in the panel's mean all the same.
+Status check_member(const StrategyDocument& document, const PanelMember& member) {
+    std::set<std::string> missing = document.trades(), carried;
+    for (const Market::Series& series : member.market.series()) {
+        missing.erase(series.symbol.str());
+        carried.insert(series.symbol.str());
+    }
+    if (missing.empty()) return {};
+    return refuse(fill(
+        "panel member `{}` has no bars for `{}` — that member's stream carries {}. A named symbol absent from "
+        "a stream reads `None` on every bar, so this member would report a flat zero-trade backtest and still "
+        "count toward the pooled mean. Either give each member a document rooted on its own series (the CLI's "
+        "`--pooled` substitutes the member per row) or use a sole-atom `root:` that reads whatever the bar "
+        "carries",
+        member.name, joined(missing, "`, `"),
+        carried.empty() ? "nothing" : "`" + joined(carried, "`, `") + "`"));
+}
+
+}  // namespace
+
+std::vector<std::string> Trials::names() const {
+    std::vector<std::string> names;
+    if (!is_panel) return names;
+    for (const PanelMember& member : members) names.push_back(member.name);
+    return names;
+}
+
+Result<StrategyDocument> Trials::document_of(const Pair& pair) const {
+    Params params = grid.params(pair.point);
+    if (panel_axis) params.insert_or_assign(*panel_axis, members[pair.member].key);
+    return StrategyDocument::read(document, kind, params);
+}
+
+Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop) const {
+    const PanelMember& on = members[pair.member];
+    const Result<StrategyDocument> strategy = document_of(pair);
+    if (!strategy) return std::unexpected(strategy.error());
+    const Status status = is_panel ? check_member(*strategy, on) : check_symbols(*strategy, on.market);
+    if (!status) return std::unexpected(status.error());
+    Result<RunReport> report = run_document(*strategy, on.market, account, stop);
+    if (!report) return refuse(report.error().text_above_tags());
+    return report;
+}
+
+Result<std::uint64_t> Trials::stable_bars(const Pair& pair) const {
+    const Market& market = members[pair.member].market;
+    const Result<StrategyDocument> strategy = document_of(pair);
+    if (!strategy) return std::unexpected(strategy.error());
+    const auto built = strategy->build(market.columns(), account.cash);
+    if (!built) return refuse(built.error().text_above_tags());
+    // Some make the rules of a symbol only when they meet it.
+    if (!market.bars().empty()) (*built)->update(market.bars().front());
+    return (*built)->stable_bars();
+}
+
+SearchStatus Trials::each(std::size_t count, const std::function<Pair(std::size_t)>& pair_at,
+                          const std::function<Status(const Pair&)>& work, const std::atomic<bool>& stop) const {
+    struct Refused {};
+    std::mutex mutex;
+    std::size_t first = count;
+    SearchStatus status;
+    const auto attempt = [&](std::size_t i) {
+        const Pair pair = pair_at(i);
+        Status worked = work(pair);
+        if (worked) return;
+        const std::lock_guard lock(mutex);
+        if (i < first) {
+            first = i;
+            status = std::unexpected(SearchRefusal(std::move(worked.error()), pair.point));
+        }
+        throw Refused();
+    };
+    // Threads take their work in its order: what comes before the one that ends the loop is done, or on its way.
+    try {
+        parallel_for(count, stop, attempt, most_threads);
+    } catch (const Refused&) {
+    }
+    return status;
+}
+
+SearchStatus Trials::each(const std::function<Status(const Pair&)>& work, const std::atomic<bool>& stop) const {
+    const auto pair_at = [&](std::size_t i) { return Pair{i / members.size(), i % members.size()}; };
+    return each(grid.size() * members.size(), pair_at, work, stop);
+}
+
+std::set<std::string> open_params(const Json& loaded, DocumentKind kind) {
+    std::set<std::string> names;
+    const auto note = [&](std::string_view tag, const Json& body, const Place&) -> Replacement {
+        const std::string* name = body.text() ? body.text() : body["key"].text();
+        if (tag == "param" && name) names.insert(*name);
+        return std::nullopt;
+    };
+    (void)rewritten(with_default_roots(loaded, kind), note);
+    return names;
+}
+
+}  // namespace torvex

@@ -1,0 +1,70 @@
+// The runs of a search: one document with the values of each point of a grid, on each member of a panel.
+#pragma once
+
+#include "base/parallel.h"
+#include "evaluation/run_document.h"
+#include "metrics/settings.h"
+#include "sweep/grid.h"
+
+namespace torvex {
+
+struct PanelMember {
+    std::string name;
+    Market market;
+    Json key = {};  // what the placeholder of the panel's axis stands for
+};
+
+// Why a search ended, and the point of its grid that was the cause, where one was.
+struct SearchRefusal {
+    SearchRefusal(Refusal reason, std::optional<std::size_t> point = {})
+        : reason(std::move(reason)), point(point) {}
+
+    Refusal reason;
+    std::optional<std::size_t> point;
+};
+template <class T>
+using SearchResult = std::expected<T, SearchRefusal>;
+using SearchStatus = SearchResult<void>;
+
+struct Trials {
+    // One of the runs: a point on a member.
+    struct Pair {
+        std::size_t point, member;
+        auto operator<=>(const Pair&) const = default;
+    };
+
+    Json document;  // as loaded, with its placeholders
+    DocumentKind kind;
+    Grid grid;
+    std::vector<PanelMember> members;  // at least one
+    bool is_panel = false;             // a single stream of bars is one member, too, but needs no name
+    std::optional<std::string> panel_axis = {};
+    AccountSettings account = {};
+    MetricSettings metrics = {};
+    std::size_t most_threads = kAllThreads;
+
+    std::vector<std::string> names() const;  // of the panel's members; none for a single stream
+
+    // Refuses what would make every run impossible.
+    Status check() const { return account.check(); }
+
+    Result<RunReport> run(const Pair& pair, const std::atomic<bool>& stop) const;
+
+    // How many of the member's bars the strategy takes until its start no longer shows.
+    Result<std::uint64_t> stable_bars(const Pair& pair) const;
+
+    // Works on many pairs on all threads, until one is refused. Of several that are it is the first, however many
+    // threads there are.
+    SearchStatus each(std::size_t count, const std::function<Pair(std::size_t)>& pair_at,
+                      const std::function<Status(const Pair&)>& work, const std::atomic<bool>& stop) const;
+    // On all pairs that there are.
+    SearchStatus each(const std::function<Status(const Pair&)>& work, const std::atomic<bool>& stop) const;
+
+private:
+    Result<StrategyDocument> document_of(const Pair& pair) const;
+};
+
+// The placeholders that a document still has, those of its default roots included.
+std::set<std::string> open_params(const Json& loaded, DocumentKind kind);
+
+}  // namespace torvex

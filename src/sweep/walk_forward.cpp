@@ -1,0 +1,205 @@
+#include "sweep/walk_forward.h"
+
+#include <algorithm>
+#include <map>
+
+#include "base/text.h"
+#include "metrics/returns.h"
+#include "sweep/fold_scores.h"
+
+namespace torvex {
+namespace {
+
+Status choose(const Grid& grid, const Scores& scores, const RankBy& by, FoldResult& fold) {
+    const std::optional<Decomposition> fit = by.shrink ? scores.table().decompose() : std::nullopt;
+    if (fit) fold.shrinkage = fit->summary;
+    Result<Ranking> ranking = rank(grid, scores, by, fit ? &*fit : nullptr);
+    if (!ranking) return std::unexpected(std::move(ranking.error()));
+    fold.winner = best_of(ranking->keys, by.better()).value_or(0);
+    if (by.smoothing) fold.smoothed = ranking->smoothed[fold.winner];
+    fold.choices = std::move(ranking->choices);
+    return {};
+}
+
+// Runs once more what was chosen, for the documents and the equity of its folds.
+class Winners {
+public:
+    Winners(const Trials& trials, const Clock& clock, std::vector<FoldResult>& folds)
+        : trials_(trials), clock_(clock), folds_(folds), stretches_(folds.size()) {
+        for (std::size_t fold = 0; fold < folds.size(); ++fold) {
+            folds[fold].in_sample.resize(trials.members.size());
+            folds[fold].out_of_sample.resize(trials.members.size());
+            stretches_[fold].resize(trials.members.size());
+            for (std::size_t member = 0; member < trials.members.size(); ++member) {
+                for (const std::size_t point : {folds[fold].winner, folds[fold].traded_by(member)}) {
+                    std::vector<std::size_t>& uses = uses_[{point, member}];
+                    if (uses.empty() || uses.back() != fold) uses.push_back(fold);
+                }
+            }
+        }
+    }
+
+    SearchStatus run(const std::atomic<bool>& stop) {
+        std::vector<Trials::Pair> pairs;
+        for (const auto& [pair, folds] : uses_) pairs.push_back(pair);
+        const auto run = [&](const Trials::Pair& pair) -> Status {
+            const Result<RunReport> report = trials_.run(pair, stop);
+            if (!report) return std::unexpected(report.error());
+            Slicer slicer(*report);
+            for (const std::size_t fold : uses_.at(pair)) judge(fold, pair, slicer);
+            return {};
+        };
+        return trials_.each(
+            pairs.size(), [&](std::size_t i) { return pairs[i]; }, run, stop);
+    }
+
+    // Of a member, fold after fold.
+    Composite composite(std::size_t member) {
+        Composite composite(trials_.account.cash);
+        for (auto& fold : stretches_) {
+            if (fold[member]) composite.append(std::move(*fold[member]));
+        }
+        return composite;
+    }
+
+private:
+    void judge(std::size_t number, const Trials::Pair& pair, Slicer& slicer) {
+        FoldResult& fold = folds_[number];
+        const BarRange in_sample = clock_.bars_of(pair.member, fold.range.in_sample),
+                       out_of_sample = clock_.bars_of(pair.member, fold.range.out_of_sample);
+        // A single stream tells of an empty window, too. A member of a panel is then not there.
+        if (fold.winner == pair.point && (in_sample.size() > 0 || !trials_.is_panel)) {
+            slicer.go_to(in_sample.start);
+            const RunSlice slice = Slicer(slicer).cut(in_sample.start, in_sample.end);
+            fold.in_sample[pair.member] = metrics_of(slice, trials_.metrics);
+        }
+        if (fold.traded_by(pair.member) == pair.point && out_of_sample.size() > 0) {
+            const RunSlice slice = Slicer(slicer).cut(out_of_sample.start, out_of_sample.end);
+            fold.out_of_sample[pair.member] = metrics_of(slice, trials_.metrics);
+            stretches_[number][pair.member] = Stretch(slice);
+        }
+    }
+
+    const Trials& trials_;
+    const Clock& clock_;
+    std::vector<FoldResult>& folds_;
+    std::map<Trials::Pair, std::vector<std::size_t>> uses_;       // the folds that need a run
+    std::vector<std::vector<std::optional<Stretch>>> stretches_;  // of each fold, those of the members
+};
+
+// The bars that the slowest strategy of the grid takes to get ready.
+SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {
+    std::atomic<std::uint64_t> most = 0;
+    const auto count = [&](const Trials::Pair& pair) -> Status {
+        const Result<std::uint64_t> bars = trials.stable_bars(pair);
+        if (!bars) return std::unexpected(bars.error());
+        for (std::uint64_t known = most; known < *bars && !most.compare_exchange_weak(known, *bars);) {
+        }
+        return {};
+    };
+    if (SearchStatus status = trials.each(count, stop); !status) {
+        return std::unexpected(std::move(status.error()));
+    }
+    return most;
+}
+
+Result<Clock> clock_of(const Trials& trials, std::uint64_t readiness) {
+    if (trials.is_panel) return Clock::of_panel(trials.members, readiness);
+    return Clock::of_stream(trials.members.front().market.bars().size(), readiness);
+}
+
+Result<std::vector<Fold>> folds_of(const Trials& trials, const Clock& clock, const FoldSizes& sizes) {
+    Result<std::vector<Fold>> folds = lay_out_folds(clock.size(), clock.skipped(), sizes);
+    if (folds || !trials.is_panel) return folds;
+    return within(
+        fill("pooled walkforward over {} members on a shared clock of {} bars (the union of every member's, of "
+             "which {} are the readiness prefix): ",
+             trials.members.size(), clock.size(), clock.skipped()),
+        std::move(folds));
+}
+
+// The bytes that the scores of a point take, over as many folds as there can be.
+std::size_t bytes_a_point(const Trials& trials, const FoldSizes& sizes) {
+    std::size_t bytes = sizeof(MaybeReal);
+    for (const PanelMember& member : trials.members) {
+        bytes +=
+            member.market.bars().size() / std::max<std::uint64_t>(sizes.out_of_sample, 1) * sizeof(MaybeReal);
+    }
+    return bytes;
+}
+
+// The choices of all folds, each by what it knows.
+SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& walk,
+                        const std::atomic<bool>& stop) {
+    std::vector<Fold> ranges;
+    for (const FoldResult& fold : walk.folds) ranges.push_back(fold.range);
+    FoldScores scores(trials, walk.clock, ranges, by);
+    if (SearchStatus status = scores.fill(stop); !status) return status;
+    if (!scores.any()) {
+        return refuse(
+            fill("--best-by `{}` has no value in any fold, whatever the grid point: there is nothing to choose "
+                 "by",
+                 by.metric.row().key));
+    }
+    std::vector<Status> chosen(walk.folds.size());
+    const auto choose_in = [&](std::size_t fold) {
+        chosen[fold] = choose(trials.grid, scores[fold], by, walk.folds[fold]);
+    };
+    parallel_for(chosen.size(), stop, choose_in, trials.most_threads);
+    const auto refused = std::ranges::find_if_not(chosen, &Status::has_value);
+    if (refused != chosen.end()) return std::unexpected(std::move(refused->error()));
+    walk.shrinkage = scores.shrinkage();
+    return {};
+}
+
+}  // namespace
+
+std::size_t FoldResult::traded_by(std::size_t member) const {
+    return member < choices.size() ? choices[member].value_or(winner) : winner;
+}
+
+std::optional<PanelBreadth> WalkForward::breadth() const {
+    std::vector<KeyedSeries> series(composites.size());
+    for (std::size_t member = 0; member < composites.size(); ++member) {
+        const Composite& composite = composites[member];
+        for (const FoldResult& fold : folds) {
+            const BarRange bars = clock.bars_of(member, fold.range.out_of_sample);
+            const auto times = clock.times_of(member).subspan(bars.start, bars.size());
+            series[member].keys.insert(series[member].keys.end(), times.begin(), times.end());
+        }
+        per_bar_returns(composite.equity(), composite.cash(), series[member].values);
+    }
+    return breadth_of(series, 30);
+}
+
+SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional<RankBy>& best_by,
+                                       const FoldSizes& sizes, const std::atomic<bool>& stop) {
+    Status status = trials.check();
+    if (status) status = trials.grid.expect_room(bytes_a_point(trials, sizes));
+    if (status && trials.is_panel) status = check_times(trials.members);
+    if (!status) return std::unexpected(std::move(status.error()));
+
+    const SearchResult<std::uint64_t> readiness = readiness_of(trials, stop);
+    if (!readiness) return std::unexpected(readiness.error());
+    Result<Clock> clock = clock_of(trials, *readiness);
+    if (!clock) return std::unexpected(std::move(clock.error()));
+    const Result<std::vector<Fold>> folds = folds_of(trials, *clock, sizes);
+    if (!folds) return std::unexpected(folds.error());
+
+    WalkForward walk{trials.grid, trials.names(), sizes, std::move(*clock), {}, {}, {}};
+    for (const Fold& fold : *folds) walk.folds.push_back({fold, 0});
+    if (best_by) {
+        if (SearchStatus chosen = choose_all(trials, *best_by, walk, stop); !chosen) {
+            return std::unexpected(std::move(chosen.error()));
+        }
+    }
+    Winners winners(trials, walk.clock, walk.folds);
+    if (SearchStatus run = winners.run(stop); !run) return std::unexpected(std::move(run.error()));
+    for (std::size_t member = 0; member < trials.members.size(); ++member) {
+        walk.composites.push_back(winners.composite(member));
+        walk.judged.push_back(walk.composites.back().metrics(trials.metrics));
+    }
+    return walk;
+}
+
+}  // namespace torvex

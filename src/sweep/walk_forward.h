@@ -1,0 +1,44 @@
+// A grid validated on bars that its choices have never seen. Each fold chooses on one window of the bars and
+// trades its choice on the next.
+#pragma once
+
+#include "sweep/clock.h"
+#include "sweep/composite.h"
+#include "sweep/ranking.h"
+
+namespace torvex {
+
+struct FoldResult {
+    Fold range;  // on the clock
+    std::size_t winner;
+    std::optional<SmoothedKey> smoothed = {};      // what the winner was chosen by, where keys were smoothed
+    std::optional<PanelShrinkage> shrinkage = {};  // of a panel whose members choose
+    std::vector<std::optional<std::size_t>> choices =
+        {};  // their own points; none for those that trade the winner
+
+    // What the winner was worth to each member in sample, and to each what it then traded. None for a member that
+    // has no bars there.
+    std::vector<std::optional<Metrics>> in_sample = {}, out_of_sample = {};
+
+    std::size_t traded_by(std::size_t member) const;
+};
+
+struct WalkForward {
+    Grid grid;
+    std::vector<std::string> members;  // of the panel; none for a single stream
+    FoldSizes sizes;
+    Clock clock;
+    std::vector<FoldResult> folds;
+    std::vector<Composite> composites;  // of each member
+    std::vector<Metrics> judged;        // what each of them was worth
+    std::optional<PanelShrinkage> shrinkage =
+        {};  // with the folds as replicates: a look back, by which no fold chose
+
+    // How many independent cases the composites' returns are worth.
+    std::optional<PanelBreadth> breadth() const;
+};
+
+SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional<RankBy>& best_by,
+                                       const FoldSizes& sizes, const std::atomic<bool>& stop);
+
+}  // namespace torvex
