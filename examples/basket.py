@@ -8,9 +8,10 @@ import itertools
 import pathlib
 
 import pandas
-from torvex import Atom, BasketStrategy, Candle, PaperWallet, close, monthly, pick, value
+from torvex import Atom, BasketStrategy, Candle, PaperWallet, close, load_spec, monthly, pick, value
 
-closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date", parse_dates=True)
+here = pathlib.Path(__file__).parent
+closes = pandas.read_csv(here / "markets.csv", index_col="date", parse_dates=True)
 # With its time, a bar can tell that a month has begun.
 days = [
     {good: Atom(Candle(*[price] * 4, 0), time=int(day.timestamp() * 1000)) for good, price in row.items()}
@@ -35,3 +36,7 @@ for bar, fills in itertools.groupby(report.fills, key=lambda fill: fill.bar):
     bought, sold = (" ".join(good for good in closes if side * held[good] > 0.001) for side in (1, -1))
     print(f"{closes.index[bar]:%Y-%m-%d}  {bought:15} {sold:13} {equity[bar]:9,.0f}")
 print(f"\n10,000 became {equity[-1]:,.0f} in {len(days)} days.")
+
+document = (here / "basket.yml").read_text()
+print("\nThe same basket as a document:\n\n" + document)
+assert load_spec(document).run(PaperWallet(10_000.0), days).equity_curve == equity

@@ -23,7 +23,7 @@ document = t.load_spec(
       enter: !gt {{lhs: close, rhs: !sma {{period: 40}}}}
       exit: !lt {{lhs: close, rhs: !sma {{period: 40}}}}
       stop_loss: !mul {{lhs: peak, rhs: 0.9}}
-      sizing: 0.5
+    sizing: 0.5
     """
 )
 

@@ -96,6 +96,21 @@ def run_against_the_engine(columns, engine):
     compare("a crossing of two averages", 1.5, ROWS, lambda: run(columns), lambda: engine.trade(*arguments))
 
 
+def basket_against_its_python():
+    """As a document and as built in Python: over many bars, and over one, which is all about making the rules."""
+    symbols, walk = [f"S{number}" for number in range(500)], random_walk(700)
+    candles = [torvex.Candle(*row) for row in zip(*walk.values())]
+    bars = [torvex.Snapshot(dict(zip(symbols, candles[row:]))) for row in range(200)]
+    written = torvex.load_spec(
+        "{selection: !top_bottom {longs: 20, shorts: 20}, score: !roc {period: 20}, sizing: 0.02, rebalance_on: !every 5}"
+    )
+    built = torvex.BasketStrategy().scored_by(lambda symbol: torvex.close(torvex.pick(symbol)).roc(20))
+    built = built.sized_by(lambda symbol: torvex.value(0.02)).top_bottom(20, 20).rebalance_on(torvex.every(5))
+    for name, part in {"its bars": bars, "its start": bars[:1]}.items():
+        runs = [lambda rules=rules: rules.run(torvex.PaperWallet(10_000.0), part) for rules in (written, built)]
+        compare(name, 1.2, len(symbols) * len(part), *runs)
+
+
 def kilobytes(of):
     with open("/proc/self/status") as status:
         return int(re.search(rf"{of}:\s+(\d+)", status.read())[1])
@@ -144,6 +159,8 @@ if __name__ == "__main__":
     sharpe_against_numpy()
     print("how many times as long a run of a strategy takes as the engine alone")
     run_against_the_engine(columns, engine)
+    print("how many times as long a basket of 500 symbols takes as a document as in Python")
+    basket_against_its_python()
     print("how many times as much memory a call takes as its output")
     memory()
     print("how much of 100 MB a sweep takes")

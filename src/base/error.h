@@ -6,6 +6,7 @@
 //   InvariantFailure   thrown: the engine broke one of its own promises. Never caused by input.
 #pragma once
 
+#include <cstdint>
 #include <expected>
 #include <stdexcept>
 #include <string>
@@ -21,23 +22,36 @@ public:
 
     // From further out: a place with its own separator ("field `source` > "), or the tag of a document, without
     // its "!".
-    Refusal within(std::string place) && { return std::move(*this).within_part({std::move(place)}); }
-    Refusal within_tag(std::string_view tag) && {
-        return std::move(*this).within_part({std::string(tag), true});
+    Refusal within(std::string place) && { return std::move(*this).with({std::move(place)}); }
+    Refusal within_tag(std::string_view tag) && { return std::move(*this).with({std::string(tag), Part::tag}); }
+
+    // What the texts below leave out, because they are stated: the key or the number of the value in which it
+    // is, and advice for the author.
+    Refusal within_field(std::string_view key) && {
+        return std::move(*this).with({std::string(key), Part::field});
     }
+    Refusal noting(std::string advice) && { return std::move(*this).with({std::move(advice), Part::note}); }
 
     bool has_tags() const;
 
     std::string text() const;             // "!ema > !rsi > period must be positive"
     std::string text_above_tags() const;  // "period must be positive\n  at: !ema > !rsi"
 
+    // The same refusal, in the words of text_above_tags().
+    Refusal with_tags_below() const;
+
+    // The keys and the tags from the outside in: long, enter, ema, period.
+    std::vector<std::string> path() const;
+    std::vector<std::string> notes() const;
+
 private:
     struct Part {
+        enum Kind : std::uint8_t { said, tag, field, note };
         std::string text;
-        bool is_tag = false;
+        Kind kind = said;
     };
-    Refusal within_part(Part place) && {
-        parts_.push_back(std::move(place));
+    Refusal with(Part part) && {
+        parts_.push_back(std::move(part));
         return std::move(*this);
     }
 
@@ -61,6 +75,11 @@ std::unexpected<Refusal> within(std::string place, Result<T>&& failed) {
 template <class T>
 std::unexpected<Refusal> within_tag(std::string_view tag, Result<T>&& failed) {
     return std::unexpected(std::move(failed.error()).within_tag(tag));
+}
+
+template <class T>
+std::unexpected<Refusal> within_field(std::string_view key, Result<T>&& failed) {
+    return std::unexpected(std::move(failed.error()).within_field(key));
 }
 
 struct Stopped : std::runtime_error {

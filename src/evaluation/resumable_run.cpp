@@ -8,7 +8,7 @@
 namespace torvex {
 namespace {
 
-std::unexpected<Refusal> worded(const Refusal& refusal) { return refuse(refusal.text_above_tags()); }
+std::unexpected<Refusal> worded(const Refusal& refusal) { return std::unexpected(refusal.with_tags_below()); }
 
 std::unexpected<Refusal> refuse_state(std::string reason) {
     return std::unexpected(Refusal(std::move(reason)).within_tag("resume"));

@@ -5,8 +5,14 @@
 
 namespace torvex {
 
+inline Chain<Snapshot, double> pair_spread(Chain<Snapshot, Atom> left, Chain<Snapshot, Atom> right) {
+    const auto close = [](Chain<Snapshot, Atom>& bars) {
+        return over(make::field(BarField::close), std::move(bars));
+    };
+    return over(make::sub(), close(left), close(right));
+}
 inline Chain<Snapshot, double> pair_spread(const Symbol& left, const Symbol& right) {
-    return over(make::sub(), close_of(left), close_of(right));
+    return pair_spread(series_of(left), series_of(right));
 }
 
 }  // namespace torvex

@@ -9,6 +9,8 @@
 
 namespace torvex {
 
+inline bool is_weight(double weight) { return weight >= 0.0 && std::isfinite(weight); }
+
 // Each child's part of a sum of money. Where the weights come to nothing the first child has all of it.
 std::vector<double> split(double money, std::span<const double> weights);
 

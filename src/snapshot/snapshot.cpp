@@ -80,6 +80,13 @@ const Atom* Snapshot::find(const Selector& selector) const {
     return found == entries.end() ? nullptr : &found->atom;
 }
 
+const Atom* Snapshot::find_untagged(const Symbol& symbol) const {
+    for (const Entry& entry : entries_from(symbol)) {
+        if (entry.symbol == symbol && !entry.stream) return &entry.atom;
+    }
+    return nullptr;
+}
+
 const Atom* Snapshot::atom_of(const Symbol& symbol) const {
     if (has_one(body_->entries)) {
         const Entry& only = body_->entries.front();

@@ -30,6 +30,9 @@ public:
     // for all the threads that read the body.
     const Atom* find(const Selector& selector) const;
 
+    // The first entry of a symbol that has no stream, or null: such bars fit every cadence.
+    const Atom* find_untagged(const Symbol& symbol) const;
+
     // What reads a symbol reads all that the snapshot tells of it, whatever the order of the entries: where a
     // symbol has several, they are joined to one atom. Null for a symbol without any.
     const Atom* atom_of(const Symbol& symbol) const;

@@ -80,23 +80,23 @@ void Basket::balance(std::vector<Pick>& picks) const {
 
 void Basket::hold(Wallet& account, const Pick& pick) const {
     const auto& [symbol, member, side, scale] = pick;
-    const Position& position = *member->position;
+    Position& position = *member->position;
     if (!side) {
         if (is_flat(position.size)) return;
         account.close(*symbol);
         account.cancel_protective(*symbol);
-        return;
+        return position.end();
     }
     const MaybeReal size = member->sizing->value();
-    if (!size) return;
-    if (!position.is_on(*side)) {
-        account.set(*symbol, *side, Size::value_fraction(*size * scale));
-        account.cancel_protective(*symbol);
-    }
-    protect(account, *symbol, member->on(*side));
+    if (!size || position.is_on(*side)) return;
+    account.set(*symbol, *side, Size::value_fraction(*size * scale));
+    account.cancel_protective(*symbol);
+    // What is turned round is guarded from its new entry on, which the levels may read.
+    if (is_flat(position.size)) protect(account, *symbol, member->on(*side));
+    position.end();
 }
 
-void Basket::trade(Wallet& account) {
+void Basket::choose(Wallet& account) {
     const bool is_due = holds(rebalance_);
     if (!is_due && !forced_.is_set()) return;
     std::vector<Pick> picks = this->picks();
@@ -104,6 +104,16 @@ void Basket::trade(Wallet& account) {
     for (const Pick& pick : picks) {
         if (is_due || forced_.covers(*pick.symbol)) hold(account, pick);
     }
+}
+
+void Basket::trade(Wallet& account) {
+    choose(account);
+    members_.each([&](const Symbol& symbol, const Member& member) {
+        if (member.position->is_ending) return;
+        for (const Side side : kSides) {
+            if (member.position->is_on(side)) protect(account, symbol, member.on(side));
+        }
+    });
 }
 
 void Basket::on_fill(const Fill& fill) {

@@ -60,6 +60,7 @@ private:
     struct Pick;
     std::vector<Pick> picks();
     void balance(std::vector<Pick>& picks) const;
+    void choose(Wallet& account);
     void hold(Wallet& account, const Pick& pick) const;
 
     Signal rebalance_;

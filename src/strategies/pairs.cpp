@@ -1,19 +1,25 @@
 #include "strategies/pairs.h"
 
-#include "indicators/pair_spread.h"
+#include "base/text.h"
 
 namespace torvex {
 
-Pairs::Pairs(Scope left, Scope right, TradeRules rules, Signal rebalance)
+Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal rebalance)
     : StrategyOf(std::move(left.book)),
       TradeRules(std::move(rules)),
       left_(left.symbol),
       right_(right.symbol),
-      spread_(pair_spread(left_, right_)),
+      spread_(std::move(spread)),
       rebalance_(std::move(rebalance)),
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
       warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {}
+
+Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
+    if (left != right) return {};
+    return refuse(
+        fill("`left` and `right` are both `{}`: a pair trades the spread between two symbols", left.str()));
+}
 
 void Pairs::update(const Snapshot& bar) {
     std::vector<SymbolBar>& legs = symbol_bars_;

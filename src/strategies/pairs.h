@@ -9,8 +9,12 @@ namespace torvex {
 
 class Pairs final : public StrategyOf<Pairs>, public TradeRules {
 public:
-    // The scopes have one book. The rules are about the spread, their levels too. The gate resizes what is held.
-    Pairs(Scope left, Scope right, TradeRules rules, Signal rebalance = constant_signal(false));
+    // The scopes have one book, and two symbols. The rules are about the spread, their levels too. The gate resizes
+    // what is held.
+    Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal rebalance = constant_signal(false));
+
+    // Refuses a pair of one symbol, whose legs would replace each other's orders.
+    static Status check_legs(const Symbol& left, const Symbol& right);
 
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;

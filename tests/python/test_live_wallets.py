@@ -7,7 +7,7 @@ import textwrap
 
 import pytest
 import torvex
-from torvex import CoinbaseWallet, KrakenWallet, OkxWallet, Size, WalletError
+from torvex import Atom, Candle, CoinbaseWallet, KrakenWallet, OkxWallet, Strategy, WalletError, load_spec
 
 KEY = """-----BEGIN EC PRIVATE KEY-----
 MHcCAQEEINMDMeCIylNM1MI0IrEsJP9FCyqZdu2jCK6RhgJpeAE2oAoGCCqGSM49
@@ -59,6 +59,19 @@ def test_bad_keys_are_refused_at_once(make, error, text):
         make()
 
 
+def test_runs_follow_no_old_signals():
+    wallet = OkxWallet.demo("", "", "")
+    candle = Candle(1, 1, 1, 1, 1)
+    document = load_spec("{root: BTC, long: {enter: !gt {lhs: close, rhs: 0}, exit: never}}")
+    text = "a real account can only trade the newest bar"
+    for bars in [[{"BTC": candle}] * 2, [{"BTC": Atom(candle, time=1_600_000_000_000)}]]:
+        for run in [document.run, document.run_resumable, document.evaluate]:
+            with pytest.raises(ValueError, match=text):
+                run(wallet, bars)
+    with pytest.raises(ValueError, match=text):
+        Strategy("BTC").run(wallet, dict.fromkeys(["open", "high", "low", "close", "volume"], [1.0, 2.0]))
+
+
 # The proxy answers nobody, so nothing leaves this machine.
 def test_a_venue_that_does_not_answer_raises_where_something_was_asked_for():
     code = """
@@ -75,6 +88,10 @@ def test_a_venue_that_does_not_answer_raises_where_something_was_asked_for():
             wallet.set("BTC-USDT-SWAP", "buy", 1.0)
         except torvex.WalletError as refusal:
             print(refusal)
+        try:
+            torvex.Strategy("BTC-USDT-SWAP").run(wallet, {name: [1.0] for name in "open high low close volume".split()})
+        except torvex.WalletError as refusal:
+            assert str(refusal) == error
     """
     proxy = {"https_proxy": "http://127.0.0.1:9", "PYTHONPATH": os.path.dirname(torvex.__file__)}
     run = subprocess.run(

@@ -139,10 +139,6 @@ def test_a_document_without_a_root_trades_what_its_parameters_name():
         run(load_spec(document, kind="single"))
 
 
-ONLY = "only single-asset documents and presets can be read"
-ROOTLESS = ONLY + ' — write `root:` or pass `kind="single"`'
-
-
 @pytest.mark.parametrize(
     "call, error, text, note",
     [
@@ -156,16 +152,69 @@ ROOTLESS = ONLY + ' — write `root:` or pass `kind="single"`'
             "unknown strategy kind `Single` (expected auto/single/pairs/basket/multi/portfolio)",
             None,
         ),
-        (lambda: load_spec("trend.yml"), SpecError, "Spec — pass the text of a document, not the name of its file", None),
-        (lambda: load_spec("{long: {enter: true}}"), SpecError, f"parsing multi strategy: {ROOTLESS}", None),
-        (lambda: check_spec("{long: {enter: true}}"), SpecError, f"checking strategy: {ROOTLESS}", None),
-        (lambda: load_spec("{left: A, right: B}"), SpecError, f"parsing pairs strategy: {ONLY}", None),
-        (lambda: check_spec("{children: []}"), SpecError, f"checking strategy: {ONLY}", None),
+        (lambda: load_spec("trend.yml"), SpecError, "Spec", "pass the text of a document, not the name of its file"),
     ],
 )
 def test_refusals_of_texts(call, error, text, note):
     with raises(error, text, note):
         call()
+
+
+def test_parameters_that_are_not_finite():
+    sized = "{root: BTC, long: {enter: true}, sizing: !param SIZE}"
+    for size, name in ((float("nan"), "NaN"), ([1.0, float("-inf")], "-inf")):
+        with raises(SpecError, f"loading strategy: parameter `SIZE` is {name}, which no document can hold"):
+            load_spec(sized, params={"SIZE": size})
+    assert load_spec(sized, params={"SIZE": 1, "OTHER": float("inf")})
+
+
+# --- notes: where a fault is, and how to write what was meant ---
+
+
+def in_lines(rule):
+    return f"root: BTC\nlong:\n  enter: true\n  exit:\n    {rule}\n"
+
+
+@pytest.mark.parametrize(
+    "document, notes",
+    [
+        (in_lines("!sma {period: 5}"), ["at long.exit, line 5"]),
+        (in_lines("!not {gt: {lhs: close, rhs: !ema {period: 0}}}"), ["at long.exit.not.gt.rhs.ema.period, line 5"]),
+        (in_lines("!not !gt {lhs: close, rhs: 1}"), ["a value has one tag, and a tag within it is a key: `!not {gt: …}` for `!not !gt …`"]),
+        (
+            in_lines("!gt {lhs: close, rhs: !sma 5}"),
+            ["at long.exit.gt.rhs.sma, line 5", "its fields are named: `!sma {period: …}`"],
+        ),
+        (
+            in_lines("!cross_above {lhs: close, rhs: 5}"),
+            ["at long.exit.cross_above, line 5", "the nearest names: `crosses_above`, `above`"],
+        ),
+        (
+            in_lines("!gt {lhs: !close {source: !pick {symbol: 600519}}, rhs: 5}"),
+            [
+                "at long.exit.gt.lhs.close.source.pick.symbol, line 5",
+                'a text that looks like a number needs quotes, as in "000001"',
+            ],
+        ),
+        ("root: 600519", ["at root, line 1", 'a text that looks like a number needs quotes, as in "000001"']),
+        (in_lines("!gt {lhs: close, rhs: !param N}"), ["at long.exit.gt.rhs, line 5", 'in Python: `params={"N": …}`']),
+        ("trend.yml", ["pass the text of a document, not the name of its file"]),
+    ],
+)
+def test_the_notes_of_a_fault(document, notes):
+    with pytest.raises(SpecError) as caught:
+        load_spec(document)
+    assert caught.value.__notes__ == notes
+
+
+def test_the_notes_of_a_run():
+    for rule, note in (
+        ("!eq {lhs: !get {key: venue}, rhs: high}", "`high` names a tag; as a text it is `!value high`"),
+        ("!gt {lhs: !get {key: x}, rhs: 1}", None),
+    ):
+        with pytest.raises(SpecError) as caught:
+            run(load_spec(in_lines(rule)), SNAPSHOTS)
+        assert getattr(caught.value, "__notes__", []) == ([note] if note else [])
 
 
 # --- running ---

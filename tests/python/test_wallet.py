@@ -275,6 +275,12 @@ def test_a_refused_state_changes_nothing(text, message):
     assert wallet.snapshot_state() == before
 
 
+def test_a_wallet_shows_which_symbols_have_costs():
+    wallet = fed(1000.0)
+    wallet.set_costs_for("Gold", {"commission": {"default": {"fixed": {"amount": 1}}}})
+    assert repr(wallet) == 'PaperWallet(funds=1000, positions={}, costs=["Gold"])'
+
+
 def test_the_blotter_is_bounded():
     wallet = fed()
     wallet.retention = 10

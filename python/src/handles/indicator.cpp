@@ -44,7 +44,8 @@ const ClassRow& class_row<AnySource>() {
             "Indicators combine with each other and with numbers into new ones, and are never changed by what is built\n"
             "from them: `(close() - sma(close(), 20)) / stddev(close(), 20) > 2`.\n\n"
             "A handle remembers what it was fed: `update()` and `feed()` go on where the last call ended, also when\n"
-            "the cell of a notebook runs again. `reset()` starts anew. Each thread needs handles of its own.\n\n"
+            "the cell of a notebook runs again. `reset()` starts anew. Each thread needs handles of its own. Nothing of it\n"
+            "is saved: after a restart of the program, feed it the past again before the next bar.\n\n"
             "`==` asks whether two handles are the same object, so that they can be kept in sets and dicts; `eq()`\n"
             "compares their values.",
         .methods = handle_methods<AnySource>({

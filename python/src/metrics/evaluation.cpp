@@ -2,6 +2,7 @@
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/toolkit/json.h"
+#include "python/src/toolkit/lock.h"
 
 namespace torvex::python {
 namespace {
@@ -12,7 +13,12 @@ Ref evaluate_report(Arguments& arguments) {
     settings.bars_per_year = arguments.take<double>();
     settings.risk_free_rate = arguments.take<double>();
     settings.seconds_per_bar = arguments.take<std::optional<double>>();
-    return to_python(save(metrics_of(*report, settings)));
+    Json document;
+    {
+        const LockReleased released;
+        document = save(metrics_of(*report, settings));
+    }
+    return to_python(document);
 }
 
 }  // namespace

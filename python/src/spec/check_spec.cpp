@@ -59,7 +59,7 @@ DocumentCheck check_spec(Arguments& arguments) {
     const DocumentText text = take_document(arguments);
     Result<DocumentCheck> check = check_document(text.loaded, text.kind, text.params);
     if (!check) check = within("checking strategy: ", std::move(check));
-    return value_or_spec_error(std::move(check), text.advice);
+    return value_or_spec_error(std::move(check), &text);
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ namespace {
 
 StrategyDocument load_spec(Arguments& arguments) {
     const DocumentText text = take_document(arguments);
-    return value_or_spec_error(StrategyDocument::read(text.loaded, text.kind, text.params), text.advice);
+    return value_or_spec_error(StrategyDocument::read(text.loaded, text.kind, text.params), &text);
 }
 
 // --- StrategySpec -----------------------------------------------------------------------------------------
@@ -35,23 +35,19 @@ DocumentText take_document(Arguments& arguments) {
     const auto imports = arguments.take<bool>();
     const auto import_root = arguments.take<std::optional<std::string>>();
 
-    Params values = params_of(params);
+    DocumentText document{std::string(text), {}, params_of(params)};
     const std::string base = base_dir.value_or(".");
-    std::optional<ImportAccess> access;
-    if (imports) access = {base, import_root.value_or(base)};
-    Result<Json> loaded = load_document(text, "(inline)", access);
+    if (imports) document.access = {base, import_root.value_or(base)};
+    Result<Json> loaded = load_document(text, "(inline)", document.access);
     if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
-    DocumentText document{value_or_spec_error(std::move(loaded)), {}, std::move(values), {}};
+    document.loaded = value_or_spec_error(std::move(loaded), &document);
     const std::optional<DocumentKind> named = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
     if (!named) {
         raise(PyExc_ValueError,
               fill("unknown strategy kind `{}` (expected auto/single/pairs/basket/multi/portfolio)", kind));
     }
     document.kind = *named;
-    if (kind == "auto" && document.kind == DocumentKind::multi) {
-        document.advice = " — write `root:` or pass `kind=\"single\"`";
-    }
-    if (document.loaded.text()) document.advice = " — pass the text of a document, not the name of its file";
+    if (document.loaded.text()) document.advice = "pass the text of a document, not the name of its file";
     return document;
 }
 
@@ -67,13 +63,39 @@ Functions load_functions() {
             "        \"\"\", params={\"SLOW\": 50})\n"
             "    report = trend.run(PaperWallet(10_000.0), [{\"BTC\": candle} for candle in candles])\n\n"
             "`long` and `short` say when to `enter` and when to `exit`, and at which prices a `stop_loss` and\n"
-            "a `take_profit` rest. `sizing` is the share of the account that an entry is for, and `rebalance_on`\n"
-            "brings a position back to it. `meta` holds notes of your own. Ready-made strategies are documents\n"
-            "too: `!ma_crossover {root: BTC, fast: 10, slow: 50}`. `spec_tags` names all that expressions say.\n\n"
-            "`params` gives the placeholders their values; names that the text lacks are ignored. `!import` reads\n"
-            "files from `base_dir`, or else the current directory, and none outside `import_root`, or else\n"
-            "`base_dir`; with `imports=False` it is refused. The keys of a document tell its kind, but one without\n"
-            "`root:` needs `kind=\"single\"`."),
+            "a `take_profit` rest: `!mul {lhs: entry, rhs: 0.95}` is 5 % below the entry, 0.95 alone the price 0.95.\n"
+            "`!crosses_above` enters once, on the bar of the crossing; `!gt` enters anew after a stop. `sizing` is the\n"
+            "share of the account that an entry is for, and `rebalance_on` brings a position back to it. `meta` holds\n"
+            "notes of your own. Ready-made strategies are documents too: `!ma_crossover {root: BTC, fast: 10, slow: 50}`.\n"
+            "`spec_tags` names all that expressions say.\n\n"
+            "Without `root:` the rules are those of each symbol in the bars, or in a `universe`: `!any_of [BTC, ETH]`, or\n"
+            "`!all_of`, which wants all of them on every bar. What reads no other series reads the symbol's own, and\n"
+            "`!slot SYM` is its name. A document with `left` and `right` trades their spread, by the rules under\n"
+            "`long_spread` and `short_spread`. One with a `selection` is a basket, which holds the symbols with the best\n"
+            "and the worst `score`:\n\n"
+            "    momentum = load_spec(\"\"\"\n"
+            "        selection: !top_bottom {longs: 2, shorts: 2}\n"
+            "        score: !roc {period: 20}\n"
+            "        sizing: 0.1\n"
+            "        rebalance_on: !every 20\n"
+            "        \"\"\")\n\n"
+            "A portfolio has `children`, which share the account:\n\n"
+            "    both = load_spec(\"\"\"\n"
+            "        children:\n"
+            "          - {name: trend, strategy: !ma_crossover {root: BTC, fast: 10, slow: 50}}\n"
+            "          - {name: ether, strategy: !buy_and_hold {root: ETH}}\n"
+            "        weights: !fixed [2, 1]\n"
+            "        rebalance_on: !every 60\n"
+            "        \"\"\")\n\n"
+            "Its `weights` may be an expression, too. That reads the `equity` or the `drawdown` of each child, or of the whole\n"
+            "with `{source: portfolio_book}`, and `!slot CHILD_NAME` and `!slot CHILD_INDEX` tell the children apart.\n\n"
+            "`params` gives the placeholders their values; names that the text lacks are ignored. A placeholder may have\n"
+            "a type and a default: `!param {key: DAYS, type: integer, default: 20}`. `!import` reads files from\n"
+            "`base_dir`, or else the current directory, and none outside `import_root`, or else `base_dir`; with\n"
+            "`imports=False` it is refused. The keys of a document tell its kind, unless `kind` does: a document without\n"
+            "`root:` can be read as \"single\", and trades the symbol that `params` calls SYMBOL.\n\n"
+            "What `equity`, `!drawdown_throttle` and `!fractional_kelly` read is the strategy's own book, which knows no\n"
+            "commissions. The notes of a `SpecError` say where the fault is, and how to write what was meant."),
     };
 }
 
@@ -83,10 +105,12 @@ const ClassRow& class_row<StrategyDocument>() {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
         .methods = spec_methods(),
-        .properties = {property<kind>("kind", "\"single\", which presets are too."),
-                       property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
-                       property<reads>("reads",
-                                       "The symbols that its expressions `!pick`, beside those it trades.")},
+        .properties =
+            {property<kind>(
+                 "kind",
+                 "\"single\", which presets are too, \"pairs\", \"basket\", \"multi\" or \"portfolio\"."),
+             property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
+             property<reads>("reads", "The symbols that its expressions `!pick`, beside those it trades.")},
         .slots = {repr<write>()},
     };
     return row;

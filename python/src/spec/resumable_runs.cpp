@@ -65,6 +65,7 @@ ResumableRun::Part drive(const StrategyDocument& spec, PyObject* wallet, std::sp
         return part;
     }
     if (options.trades) lent.expect_newest(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
+    lent.read();
     auto part = unlocked([&] { return std::move(run).drive(*lent, bars, options); });
     SweepInterrupt().look();
     return value_or_spec_error(std::move(part));

@@ -19,10 +19,11 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 // Runs a document on a Python wallet.
 RunReport report_of(const StrategyDocument& spec, const Market& market, const RunAccount& account) {
     value_or_spec_error(check_symbols(spec, market));
+    value_or_spec_error(expect_series(spec.series(), market.bars()));
     SnapshotSource bars(market.bars());
     Result<RunReport> report =
         interruptibly(bars, [&](BarSource& watched) { return run_document(spec, market, *account, watched); });
-    if (!report) raise(error_class(ErrorClass::SpecError), report.error().text_above_tags());
+    if (!report) raise_spec_error(report.error().with_tags_below(), nullptr);
     return std::move(*report);
 }
 

@@ -80,7 +80,7 @@ const ClassRow& class_row<BasketBuilder>() {
                 "Scale the larger side down to the smaller one, which is so unless it is turned off here."),
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
                 "Select anew only on the bars where `signal` is true, such as `every(20)`: else it is\n"
-                "done on each bar."),
+                "done on each bar. What stays selected is not resized then: it keeps the units that it was opened with."),
         }),
         .slots = {repr<write>(), traverse<&Builder::score, &Builder::size>()},
     };

@@ -1,3 +1,4 @@
+#include "indicators/pair_spread.h"
 #include "python/src/strategies/builders.h"
 #include "python/src/strategies/run.h"
 #include "python/src/wallet/account_classes.h"
@@ -8,8 +9,9 @@ namespace {
 using Builder = PairsBuilder;
 
 Builder make(Arguments& arguments) {
-    Symbol left = arguments.take<Symbol>();
-    return {std::move(left), arguments.take<Symbol>()};
+    const auto left = arguments.take<Symbol>(), right = arguments.take<Symbol>();
+    value_or_raise(Pairs::check_legs(left, right));
+    return {left, right};
 }
 
 // Of two series, a chain must say which one it reads.
@@ -62,7 +64,8 @@ std::string write(const Builder& self) {
 
 std::unique_ptr<Strategy> PairsBuilder::build(double equity) const {
     const Joint<Book> book = book_over(equity);
-    return std::make_unique<Pairs>(Scope{left, book}, Scope{right, book}, rules, rebalance);
+    return std::make_unique<Pairs>(Scope{left, book}, Scope{right, book}, pair_spread(left, right), rules,
+                                   rebalance);
 }
 
 template <>

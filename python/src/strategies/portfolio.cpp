@@ -58,7 +58,6 @@ Builder add(const Builder& self, Arguments& arguments) {
 
 Builder weights(const Builder& self, Arguments& arguments) {
     auto weights = arguments.take<std::vector<double>>();
-    const auto is_weight = [](double weight) { return weight >= 0.0 && std::isfinite(weight); };
     if (!std::ranges::all_of(weights, is_weight)) {
         raise(PyExc_ValueError, "Portfolio.weights: weights must be non-negative");
     }
@@ -128,7 +127,9 @@ const ClassRow& class_row<PortfolioBuilder>() {
         .constructor = constructor<"", make>(),
         .methods =
             {method<"add", "name, strategy", add>(
-                 "Add a `Strategy`, `PairsStrategy`, `BasketStrategy` or `MultiAssetStrategy` under a name of its own."),
+                 "Add a `Strategy`, `PairsStrategy`, `BasketStrategy` or `MultiAssetStrategy` under a name of its own.\n\n"
+                 "Over bars of several symbols the rules of each name the series that they read, `close(pick(\"A\"))`: `close()`\n"
+                 "alone stops the run."),
              method<"weights", "weights", weights>(
                  "Share the capital out by these weights, one for each strategy in the order in which they were added.\n"
                  "Without them all have the same."),

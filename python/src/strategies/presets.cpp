@@ -10,7 +10,7 @@ namespace {
 // The symbol, followed by the numbers that the engine's function takes.
 template <auto preset>
 struct Preset;
-template <class Made, class... Numbers, Made (*preset)(Symbol, Numbers...)>
+template <class Made, class... Numbers, Made (*preset)(const TradedSeries&, Numbers...)>
 struct Preset<preset> {
     static SingleAssetBuilder of(Arguments& arguments) {
         const auto symbol = arguments.take<Symbol>();

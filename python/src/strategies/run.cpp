@@ -24,6 +24,10 @@ LentWallet::LentWallet(PyObject* wallet) {
         raise(PyExc_TypeError,
               "wallet must be a PaperWallet, an OkxWallet, a CoinbaseWallet, or a KrakenWallet");
     }
+}
+
+void LentWallet::read() const {
+    if (paper()) return;
     const auto read = unlocked([&] { return static_cast<LiveWallet*>(account_)->refresh_account(); });
     if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
 }

@@ -24,8 +24,7 @@ Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
 
-// Any Python wallet, for one call alone. A real account is read first: what is wrong with its keys or its line is told
-// before anything else happens.
+// Any Python wallet, for one call alone.
 class LentWallet {
 public:
     explicit LentWallet(PyObject* wallet);
@@ -35,6 +34,9 @@ public:
 
     // Refuses to trade over bars that are not the newest: a real account would follow every old signal today.
     void expect_newest(std::size_t bars, const Snapshot* last = nullptr) const;
+
+    // Reads a real account, so that what is wrong with its keys or its line is told before a run begins.
+    void read() const;
 
 private:
     template <class W>
@@ -51,6 +53,7 @@ class RunAccount {
 public:
     RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last = nullptr) : wallet_(wallet) {
         wallet_.expect_newest(bars, last);
+        wallet_.read();
         (*wallet_).begin_run({});
     }
     ~RunAccount() { (*wallet_).end_run(); }

@@ -56,10 +56,25 @@ void set_error(PyObject* type, std::string_view message) {
     Py_DECREF(text);
 }
 
+// To the error that the interpreter holds.
+void add_note(const std::string& note) {
+    Ref exception = take_exception();
+    PyObject* done = PyObject_CallMethod(exception.get(), "add_note", "s", note.c_str());
+    if (!done) PyErr_Clear();
+    Py_XDECREF(done);
+    restore_exception(std::move(exception));
+}
+
 }  // namespace
 
 void raise(PyObject* type, std::string_view message) {
     set_error(type, message);
+    throw PythonError();
+}
+
+void raise_with_notes(PyObject* type, std::string_view message, const std::vector<std::string>& notes) {
+    set_error(type, message);
+    for (const std::string& note : notes) add_note(note);
     throw PythonError();
 }
 
@@ -79,14 +94,7 @@ void restore_exception(Ref exception) {
                   PyException_GetTraceback(value));
 }
 
-void note_argument(std::string_view argument) {
-    Ref exception = take_exception();
-    const std::string note = fill("while processing '{}'", argument);
-    PyObject* done = PyObject_CallMethod(exception.get(), "add_note", "s", note.c_str());
-    if (!done) PyErr_Clear();
-    Py_XDECREF(done);
-    restore_exception(std::move(exception));
-}
+void note_argument(std::string_view argument) { add_note(fill("while processing '{}'", argument)); }
 
 void stop_run(std::string_view place) {
     const Ref exception = take_exception();

@@ -11,6 +11,10 @@ namespace torvex::python {
 // Raises in the interpreter and throws PythonError.
 [[noreturn]] void raise(PyObject* type, std::string_view message);
 
+// The same with notes, which stand below the message.
+[[noreturn]] void raise_with_notes(PyObject* type, std::string_view message,
+                                   const std::vector<std::string>& notes);
+
 // The value of a result, or a ValueError with the refusal's text.
 template <class T>
 T value_or_raise(Result<T> result) {

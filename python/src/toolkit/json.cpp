@@ -1,6 +1,7 @@
 #include "python/src/toolkit/json.h"
 
 #include "base/text.h"
+#include "spec/document/placeholders.h"
 
 namespace torvex::python {
 namespace {
@@ -8,52 +9,57 @@ namespace {
 // No document nests as deeply, and every walk over the value can bear it.
 constexpr int kDeepest = 256;
 
-Json json_of(PyObject* object, int levels);
+// What becomes of a real: null of one that is not finite, unless it is a parameter.
+using OfReal = Json (*)(double);
+Json json_of(PyObject* object, int levels, OfReal of_real);
 
-Json::Object object_of_dict(PyObject* dict, int levels, const char* wrong_key) {
+Json::Object object_of_dict(PyObject* dict, int levels, OfReal of_real, const char* wrong_key) {
     Json::Object members;
     const auto entries = From<Entries>::convert(dict);
     while (const Ref entry = next_item(entries.iterator)) {
         PyObject* key = PyTuple_GetItem(entry.get(), 0);
         if (!is_text(key)) raise(PyExc_TypeError, wrong_key);
-        members.insert_or_assign(std::string(text_of(key)), json_of(PyTuple_GetItem(entry.get(), 1), levels));
+        members.insert_or_assign(std::string(text_of(key)),
+                                 json_of(PyTuple_GetItem(entry.get(), 1), levels, of_real));
     }
     return members;
 }
 
-Json list_of(const Ref& iterator, int levels) {
+Json list_of(const Ref& iterator, int levels, OfReal of_real) {
     Json::List items;
-    while (const Ref item = next_item(iterator)) items.push_back(json_of(item.get(), levels));
+    while (const Ref item = next_item(iterator)) items.push_back(json_of(item.get(), levels, of_real));
     return items;
 }
 
 // `levels` is how many more lists and objects may hold each other.
-Json json_of(PyObject* object, int levels) {
+Json json_of(PyObject* object, int levels, OfReal of_real) {
     if (object == Py_None) return {};
     const Ref type = Ref::owned(PyType_GetName(Py_TYPE(object)));
     const std::string_view name = text_of(type.get());
     // Before the integers: True is no 1. The booleans of numpy are named either way, by its version.
     if (name == "bool" || name == "bool_") return checked(PyObject_IsTrue(object)) == 1;
     if (const auto integer = converted<std::int64_t>(object)) return *integer;
-    if (const auto real = converted<double>(object)) return *real;
+    if (const auto real = converted<double>(object)) return of_real(*real);
     if (is_text(object)) return text_of(object);
     if (levels == 0) {
         raise(PyExc_ValueError,
               "cannot convert Python value to JSON: it is nested too deeply or contains itself");
     }
     if (PyDict_Check(object)) {
-        return object_of_dict(object, levels - 1, "dict keys must be strings when converting to JSON");
+        return object_of_dict(object, levels - 1, of_real, "dict keys must be strings when converting to JSON");
     }
-    if (const Ref iterator = iterator_over(object)) return list_of(iterator, levels - 1);
+    if (const Ref iterator = iterator_over(object)) return list_of(iterator, levels - 1, of_real);
     raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", name));
 }
 
 }  // namespace
 
-Json py_to_json(PyObject* object) { return json_of(object, kDeepest); }
+Json py_to_json(PyObject* object) {
+    return json_of(object, kDeepest, [](double real) { return Json(real); });
+}
 
 Json::Object members_of(PyObject* dict, const char* wrong_key) {
-    return object_of_dict(dict, kDeepest, wrong_key);
+    return object_of_dict(dict, kDeepest, number_param, wrong_key);
 }
 
 Json::Object params_of(PyObject* object) {

@@ -81,6 +81,15 @@ void set_costs_for_all(PaperWallet& wallet, Arguments& arguments) {
     if (!symbols.empty()) set_costs(wallet, symbols, arguments);
 }
 
+std::string write(const PaperWallet& wallet) {
+    std::vector<std::string> positions, costs;
+    for (const auto& [symbol, units] : wallet.positions())
+        positions.push_back(fill("{}: {}", quoted(symbol.str()), units));
+    for (const auto& [symbol, model] : wallet.costs()) costs.push_back(quoted(symbol.str()));
+    return fill("PaperWallet(funds={}, positions=", wallet.funds()) + "{" + joined(positions, ", ") +
+           fill("}, costs=[{}])", joined(costs, ", "));
+}
+
 void set_retention(PaperWallet& wallet, PyObject* entries) {
     wallet.set_retention(argument_as<std::optional<std::uint64_t>>(entries, "entries"));
 }
@@ -121,7 +130,9 @@ const ClassRow& class_row<PaperWallet>() {
             method<"carry_coverage", "", carry_coverage>(
                 "On how many bars a carry rate was wanted, and on how many of them there was one."),
             method<"set_costs_for", "symbol, costs, freq=None", set_costs_for>(
-                "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free."),
+                "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free.\n\n"
+                "The symbol is that of the bars, letter by letter: costs for \"Gold\" leave \"GOLD\" free. The `repr` of the\n"
+                "wallet lists the symbols whose costs were set."),
             method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(
                 "The same for several symbols: all of them, or none where something is wrong."),
         }),
@@ -136,6 +147,7 @@ const ClassRow& class_row<PaperWallet>() {
             property<&PaperWallet::retention, set_retention>(
                 "retention", "How many orders the blotter keeps at least; None keeps them all."),
         }),
+        .slots = {repr<write>()},
     };
     return row;
 }

@@ -51,6 +51,7 @@ const Atom* Pick::update(const Snapshot& snapshot) {
         return last_ = sole ? &snapshot.atom_of(*sole) : nullptr;
     }
     last_ = selector_.stream ? snapshot.find(selector_) : snapshot.atom_of(*selector_.symbol);
+    if (!last_ && selector_.symbol && selector_.stream) last_ = snapshot.find_untagged(*selector_.symbol);
     if (!last_ && sole_fallback_) last_ = sole_atom_instead(snapshot, selector_);
     return last_;
 }

@@ -9,8 +9,9 @@ namespace torvex {
 // The only entry with a candle, or null. Several stop the run.
 const Snapshot::Entry* sole_entry_or_stop(const Snapshot& snapshot);
 
-// The atom that a selector names: one without a stream takes all that there is of the symbol. An empty selector
-// takes the only series with a candle, and stops the run on a bar with several.
+// The atom that a selector names: one without a stream takes all that there is of the symbol, and an entry without
+// one fits every stream. An empty selector takes the only series with a candle, and stops the run on a bar with
+// several.
 class Pick final : public Cloned<Pick, Snapshot, Atom> {
 public:
     Pick() : Pick(Selector{}, false) {}

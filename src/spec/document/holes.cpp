@@ -10,7 +10,8 @@ namespace torvex {
 namespace {
 
 // The keys of holes, which no author writes.
-constexpr std::array<std::string_view, 2> kMarks{"__torvex_param_hole__", "__torvex_undefined_hole__"};
+constexpr std::array<std::string_view, 3> kMarks{"__torvex_param_hole__", "__torvex_undefined_hole__",
+                                                 "__torvex_slot_hole__"};
 
 bool fits(ParamType declared, Demand demand) {
     switch (declared) {

@@ -10,7 +10,7 @@
 
 namespace torvex {
 
-enum class Origin : std::uint8_t { param, undefined };
+enum class Origin : std::uint8_t { param, undefined, slot };
 enum class Demand : std::uint8_t { boolean, number, string, symbol, frequency, list, table, expression };
 
 std::string_view origin_name(Origin origin);
@@ -40,7 +40,10 @@ public:
 
     // Gives the hole that stands for an open placeholder. The first type that is declared for a name counts.
     Json leave_open(Origin origin, const std::string& name, std::optional<ParamType> declared = {});
-    void demand(const HoleMark& hole, Demand demand) { findings_[hole].used.insert(demand); }
+    void demand(const HoleMark& hole, Demand demand) {
+        // Nobody who runs the document is asked for what goes into a slot.
+        if (hole.origin != Origin::slot) findings_[hole].used.insert(demand);
+    }
 
     // For a series to trade that is not known yet, or not all of it.
     void leave_root_open() { has_open_root_ = true; }

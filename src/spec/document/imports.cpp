@@ -7,8 +7,11 @@
 #include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 #include "base/text.h"
+#include "spec/document/brief.h"
+#include "spec/document/lines.h"
 #include "spec/document/placeholders.h"
 #include "spec/document/yaml.h"
 
@@ -39,6 +42,8 @@ public:
         struct stat status;
         if (fstat(pin_, &status) != 0) return refused_by_system();
         if (!S_ISREG(status.st_mode)) return refuse("not a regular file");
+        if (std::cmp_greater(status.st_size, kMostLetters))
+            return refuse(fill("a document holds at most {} letters", kMostLetters));
         std::ifstream file(handle(), std::ios::binary);
         std::string text(std::istreambuf_iterator<char>(file), {});
         return file ? text : Result<std::string>(refused_by_system());
@@ -68,7 +73,7 @@ Result<Directive> parse(const Json& body) {
         return refuse(
             fill("!import takes a file path (`!import signals/breakout.yml`) or an object (`!import { path: …, "
                  "params: { … } }`), got {}",
-                 body.write()));
+                 brief(body)));
     }
     if (!body["path"].text()) {
         return refuse(
@@ -79,7 +84,7 @@ Result<Directive> parse(const Json& body) {
     if (body.object()->contains("params")) {
         const Json& params = body["params"];
         if (!params.object())
-            return refuse(fill("!import `params` must be a mapping of NAME: value, got {}", params.write()));
+            return refuse(fill("!import `params` must be a mapping of NAME: value, got {}", brief(params)));
         directive.params = *params.object();
     }
     for (const auto& [key, value] : *body.object()) {
@@ -108,6 +113,21 @@ public:
         return rewritten(value, replace, place);
     }
 
+    // The line that a path leads to, and the file where that is an imported one.
+    std::string line_of(std::span<const std::string> path, std::string_view text, const std::string& base,
+                        const std::string& file = "") {
+        const WrittenAt found = find_written(text, path);
+        const std::string line = fill("line {}{}{}", found.line, file.empty() ? "" : " of ", file);
+        if (found.imported.empty() || found.steps == path.size()) return line;
+        const PinnedFile next(std::filesystem::path(base) / found.imported);
+        const Result<std::string> real = next.real_path();
+        if (!real || !check_place(found.imported, *real)) return line;
+        const Result<std::string> imported = next.text();
+        if (!imported) return line;
+        being_imported_.push_back(*real);
+        return line_of(path.subspan(found.steps), *imported, std::filesystem::path(*real).parent_path(), *real);
+    }
+
 private:
     Result<Json> load(const Json& body, const std::string& base, const Place& place) {
         const Result<Directive> directive = parse(body);
@@ -123,7 +143,8 @@ private:
         if (!text) return within(fill("!import {}: reading `{}`: ", path, *real), std::move(text));
         Result<Json> parsed = parse_yaml(*text, *real);
         if (!parsed) return within(fill("!import {}: parsing `{}`: ", path, *real), std::move(parsed));
-        composed_ += kValuesPerFile;
+        values_ += kValuesPerFile;
+        letters_ += text->size();
         if (Status status = compose(*parsed, place.depth); !status) return std::unexpected(status.error());
 
         being_imported_.push_back(*real);
@@ -176,18 +197,25 @@ private:
                 "Flatten the import chain.",
                 kDeepestDocument));
         }
-        if (++composed_ > kMostValues)
+        if (++values_ > kMostValues)
             return refuse(fill("!import: the composed document holds more than {} values", kMostValues));
+        if (value.text()) letters_ += value.text()->size();
+        if (letters_ > kMostLetters)
+            return refuse(fill("!import: the composed document holds more than {} letters", kMostLetters));
         Status status;
         const auto add = [&](const Json& part) { return (status = compose(part, depth + 1)).has_value(); };
+        const auto add_member = [&](const auto& member) {
+            letters_ += member.first.size();
+            return add(member.second);
+        };
         if (value.list()) (void)std::ranges::all_of(*value.list(), add);
-        if (value.object()) (void)std::ranges::all_of(*value.object(), add, &Json::Object::value_type::second);
+        if (value.object()) (void)std::ranges::all_of(*value.object(), add_member);
         return status;
     }
 
     const std::string& root_;
     std::vector<std::string> being_imported_;  // real paths, the outermost first
-    std::size_t composed_ = 0;
+    std::size_t values_ = 0, letters_ = 0;     // of the composed document, and read for it
 };
 
 }  // namespace
@@ -201,6 +229,13 @@ Result<Json> load_document(std::string_view text, std::string_view label,
         if (name != "import") return std::nullopt;
         return refuse("!import is disabled for this caller (no `base_dir`/filesystem access was granted)");
     });
+}
+
+std::string place_of(std::span<const std::string> path, std::string_view text,
+                     const std::optional<ImportAccess>& access) {
+    const std::string line = access ? Importer(access->root).line_of(path, text, access->base)
+                                    : fill("line {}", find_written(text, path).line);
+    return fill("at {}, {}", clipped(joined(path, "."), 200), line);
 }
 
 }  // namespace torvex

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 
 #include "base/json.h"
@@ -18,5 +19,9 @@ struct ImportAccess {
 // nothing is opened. `label` names the text in messages.
 Result<Json> load_document(std::string_view text, std::string_view label,
                            const std::optional<ImportAccess>& access);
+
+// Where a document says what a path of keys and tags leads to: "at long.exit, line 3 of /strategies/trend.yml".
+std::string place_of(std::span<const std::string> path, std::string_view text,
+                     const std::optional<ImportAccess>& access);
 
 }  // namespace torvex

@@ -7,8 +7,8 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "base/unicode.h"
 #include "market/frequency.h"
+#include "spec/document/brief.h"
 
 namespace torvex {
 namespace {
@@ -17,21 +17,13 @@ constexpr std::array<std::string_view, 6> kNames{"bool", "integer", "numeric", "
 
 constexpr std::string_view kOffered = "`string`, `numeric`, `bool`, `integer`, `symbol`, `frequency`";
 
-// At most so many characters of a text.
-std::string clipped(std::string_view text, std::size_t most) {
-    for (std::size_t i = 0, characters = 0; i < text.size(); ++i) {
-        if (begins_character(text[i]) && characters++ == most) return std::string(text.substr(0, i)) + "…";
-    }
-    return std::string(text);
-}
-
-// A value as messages show it.
-std::string brief(const Json& value) {
+// A value as these messages show it.
+std::string shown_value(const Json& value) {
     return value.text() ? quoted(clipped(*value.text(), 40)) : clipped(value.write(), 44);
 }
 
 std::unexpected<Refusal> no_fit(std::string_view type, const Json& value, std::string_view why) {
-    return refuse(fill("is declared `{}`, but {} is not {}", type, brief(value), why));
+    return refuse(fill("is declared `{}`, but {} is not {}", type, shown_value(value), why));
 }
 
 std::optional<std::int64_t> whole_number(double value) {
@@ -91,7 +83,8 @@ std::string_view type_name(ParamType type) { return kNames[static_cast<std::size
 Result<std::optional<ParamType>> parse_declaration(const Json& declared) {
     if (declared.is_null()) return std::nullopt;
     if (!declared.text()) {
-        return refuse(fill("declares `type: {}`, which has to be a name ({})", brief(declared), kOffered));
+        return refuse(
+            fill("declares `type: {}`, which has to be a name ({})", shown_value(declared), kOffered));
     }
     const auto name = std::ranges::find(kNames, *declared.text());
     if (name != kNames.end()) return static_cast<ParamType>(name - kNames.begin());

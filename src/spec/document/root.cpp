@@ -1,6 +1,7 @@
 #include "spec/document/root.h"
 
 #include "base/text.h"
+#include "spec/document/placeholders.h"
 #include "spec/document/rewrite.h"
 
 namespace torvex {
@@ -65,12 +66,15 @@ Result<std::string> sole_symbol(const Json& root, const RootKey& key, std::strin
     const std::set<std::string> symbols = picked_symbols(root);
     if (symbols.size() == 1) return *symbols.begin();
     if (symbols.empty()) {
-        return refuse(fill(
-            "`{}:` names no symbol, so there is nothing to trade or to slice the input by — write one "
-            "(`{}: BTCUSDT`), or pass `--params {}=…`{}",
-            key.key, key.key, key.symbol_param,
-            key.is_found_in_input ? ", or run against a single-series input, whose sole symbol the CLI fills in"
-                                  : ""));
+        return std::unexpected(
+            Refusal(
+                fill("`{}:` names no symbol, so there is nothing to trade or to slice the input by — write one "
+                     "(`{}: BTCUSDT`), or pass `--params {}=…`{}",
+                     key.key, key.key, key.symbol_param,
+                     key.is_found_in_input
+                         ? ", or run against a single-series input, whose sole symbol the CLI fills in"
+                         : ""))
+                .noting(params_in_python(key.symbol_param)));
     }
     return refuse(fill("`{}:` names {} symbols (`{}`); a {} document trades one there", key.key, symbols.size(),
                        joined(symbols, "`, `"), description));

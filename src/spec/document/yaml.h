@@ -8,11 +8,12 @@
 
 namespace torvex {
 
-// What one document may hold, in one text as after its files are put together. Both limits are far beyond what
-// people write, and let everything that walks over a document recurse.
+// What one document may hold, in one text as after its files are put together. The limits are far beyond what
+// people write, and let everything that walks over a document recurse. What an anchor repeats counts each time.
 inline constexpr std::size_t kDeepestDocument =
     256;  // the depth of a value inside values; a tag around one counts
 inline constexpr std::size_t kMostValues = 1'000'000;
+inline constexpr std::size_t kMostLetters = 10'000'000;
 
 // `text` is UTF-8. `label` names it in messages, which begin with "label:line:column: ".
 Result<Json> parse_yaml(std::string_view text, std::string_view label);

@@ -75,7 +75,9 @@ Json describe(const Tag& tag) {
 
 std::vector<const Tag*> described_tags() {
     std::vector<const Tag*> tags(expression_tags().begin(), expression_tags().end());
-    for (const Tag& tag : vocabulary_tags()) tags.push_back(&tag);
+    for (const Tag& tag : vocabulary_tags()) {
+        if (tag.kind != Kind::policy) tags.push_back(&tag);  // a word in a single place
+    }
     return tags;
 }
 

@@ -89,11 +89,19 @@ Json tag_schema(const Tag& tag) {
     return Object{{"anyOf", List{form_schema(tag.name, tag.form), form_schema(tag.name, *tag.other_form)}}};
 }
 
+// What is written like an expression, and is none.
+Json one_of(Kind kind) {
+    List rules;
+    for (const Tag* tag : described_tags()) {
+        if (tag->kind == kind) rules.push_back(tag_schema(*tag));
+    }
+    return Object{{"oneOf", std::move(rules)}};
+}
+
 Object expression_definitions() {
-    List nodes, selections;
+    List nodes;
     for (const Tag* tag : described_tags()) {
         if (group_name(*tag) == "node") nodes.push_back(tag_schema(*tag));
-        if (tag->kind == Kind::selection) selections.push_back(tag_schema(*tag));
     }
     nodes.insert(nodes.end(), {typed("number"), typed("boolean"), list_of(typed("number"))});
     for (const std::string_view name : kPlaceholders) {
@@ -102,7 +110,7 @@ Object expression_definitions() {
     }
     const Json pattern = Object{{"oneOf", List{typed("number"), typed("string")}}};
     return {{"node", Object{{"oneOf", std::move(nodes)}}},
-            {"selection", Object{{"oneOf", std::move(selections)}}},
+            {"selection", one_of(Kind::selection)},
             {"placeholder", one_key_of(kPlaceholders)},
             {"match_case", closed_object({{"when", pattern, true}, {"value", defined("node"), true}})},
             {"strategy", true}};
@@ -121,58 +129,10 @@ Json define(const RecordRow& record, Object& definitions) {
 }
 
 Object document_definitions() {
-    const Json node = defined("node"), side = defined("side"), multi_side = defined("multi_side"),
-               basket_side = defined("basket_side"), universe = defined("universe"),
-               meta = schema_of({"meta", FieldType::other, {}, {}});
-    const Json symbols = schema_of({{}, FieldType::symbol_list, {}, {}});
-    const Json strategy = Object{{"type", "object"}, {"minProperties", 1}};
-    const Json children = Object{{"type", "array"}, {"items", defined("portfolio_child")}, {"minItems", 1}};
-    // Beside expressions, weights may be listed child by child.
-    const Json weights =
-        Object{{"anyOf", List{node, single_key("fixed", schema_of({{}, FieldType::number_list, {}, {}}))}}};
-    Object definitions;
-    definitions.emplace(kSingleRow.fields.definition, define(kSingleRow.fields, definitions));
-    definitions.emplace("multi_side", definitions["side"]);
-    definitions.merge(Object{
-        {"basket_side", closed_object({{"stop_loss", node}, {"take_profit", node}})},
-        {"universe", Object{{"oneOf", List{single_key("all_of", symbols), single_key("any_of", symbols)}}}},
-        {"portfolio_child", closed_object({{"name", typed("string")},
-                                           {"group", typed("string")},
-                                           {"strategy", strategy, true},
-                                           {"meta", meta}})},
-        {"pairs", closed_object({{"left", schema_of({"left", FieldType::root, {}, {}})},
-                                 {"right", schema_of({"right", FieldType::root, {}, {}})},
-                                 {"enter", node},
-                                 {"exit", node},
-                                 {"stop_loss", node},
-                                 {"take_profit", node},
-                                 {"long_spread", side},
-                                 {"short_spread", side},
-                                 {"sizing", node},
-                                 {"rebalance_on", node},
-                                 {"meta", meta}})},
-        {"basket", closed_object({{"selection", defined("selection"), true},
-                                  {"score", node, true},
-                                  {"sizing", node, true},
-                                  {"universe", universe},
-                                  {"rebalance_on", node},
-                                  {"balance_sides", typed("boolean")},
-                                  {"long", basket_side},
-                                  {"short", basket_side},
-                                  {"meta", meta}})},
-        {"multi", closed_object({{"long", multi_side},
-                                 {"short", multi_side},
-                                 {"sizing", node},
-                                 {"universe", universe},
-                                 {"rebalance_on", node},
-                                 {"meta", meta}})},
-        {"portfolio", closed_object({{"children", children, true},
-                                     {"weights", weights},
-                                     {"rebalance_on", node},
-                                     {"rebalance_policy", true},
-                                     {"meta", meta}})},
-        {"preset", one_key_of(kPresets)},
-    });
+    Object definitions{{"universe", one_of(Kind::universe)}, {"preset", one_key_of(kPresets)}};
+    for (const StrategyRow* kind : strategy_rows()) {
+        definitions.emplace(kind->fields.definition, define(kind->fields, definitions));
+    }
     return definitions;
 }
 
@@ -204,8 +164,8 @@ Json document_schema() {
         "optional `root:` is both a single and a multi, so the shape comes from the caller (the CLI prefix, "
         "Python's kind=), not the document. Structure only.");
     List kinds;
-    for (const char* kind : {"single", "pairs", "basket", "multi", "portfolio", "preset"})
-        kinds.push_back(defined(kind));
+    for (const StrategyRow* kind : strategy_rows()) kinds.push_back(defined(kind->fields.definition));
+    kinds.push_back(defined("preset"));
     schema.emplace("anyOf", std::move(kinds));
     Object definitions = expression_definitions();
     definitions.merge(document_definitions());

@@ -5,6 +5,7 @@
 #include "runtime/leaves/pick.h"
 #include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"
+#include "spec/language/reader.h"
 #include "strategies/shadow_run.h"
 
 namespace torvex {
@@ -33,7 +34,15 @@ Result<AnyChain> in_place_of(const Node& node, Builder& builder) {
 
 }  // namespace
 
+std::shared_ptr<std::size_t> joined_count(BuildContext& context) {
+    std::shared_ptr<std::size_t> count = context.count.lock();
+    if (!count) context.count = count = std::make_shared<std::size_t>(0);
+    return count;
+}
+
 Result<AnyChain> Builder::expression(const Node& node) {
+    if (++*count_ > kMostExpressions)
+        return refuse(fill("a strategy is built of at most {} expressions", kMostExpressions));
     Result<AnyChain> chain = build(node, *this);
     const bool has_stand_in = context_.refused_a_stand_in && node.is_open();
     const bool is_about_itself = !chain && !chain.error().has_tags();  // and no expression within it
@@ -50,14 +59,39 @@ Result<Chain<Snapshot, Out>> Builder::typed(const Node& node) {
     Result<AnyChain> chain = expression(node);
     if (!chain) return std::unexpected(std::move(chain.error()));
     Result<Chain<Snapshot, Out>> converted = std::move(*chain).into<Out>();
-    if (!converted) return within_tag(node.tag().name, std::move(converted));
-    return converted;
+    if (converted) return converted;
+    // A word that names a tag is that tag, where a text was meant.
+    const bool is_word = std::is_same_v<Out, SharedText> && node.tag().yields.rule == Yields::always;
+    if (is_word) {
+        converted = std::unexpected(std::move(converted.error())
+                                        .noting(fill("`{}` names a tag; as a text it is `!value {}`",
+                                                     node.tag().name, node.tag().name)));
+    }
+    return within_tag(node.tag().name, std::move(converted));
 }
 template Result<Chain<Snapshot, double>> Builder::typed(const Node&);
 template Result<Chain<Snapshot, bool>> Builder::typed(const Node&);
 template Result<Chain<Snapshot, Atom>> Builder::typed(const Node&);
 template Result<Chain<Snapshot, Candle>> Builder::typed(const Node&);
 template Result<Chain<Snapshot, SharedText>> Builder::typed(const Node&);
+
+Result<NodePtr> Builder::filled(const Json& tree) const {
+    const Result<Json> filled = fill_slots(tree, context_.slots);
+    if (!filled) return std::unexpected(filled.error());
+    Holes told;  // by the check already
+    return Reader(context_.refused_a_stand_in ? &told : nullptr).expression(*filled);
+}
+
+Result<Joint<Position>> Builder::position() const {
+    if (context_.position) return *context_.position;
+    return refuse("a level of a pair is a value of its spread, and this is a price of one leg");
+}
+
+Result<AnyChain> Builder::over_built_bars(const Node& node) const {
+    BuildContext context = context_;
+    context.reads_built_bars = true;
+    return Builder(std::move(context)).expression(node);
+}
 
 Result<Joint<Book>> Builder::book(const NodePtr& source) const {
     if (!source || source->tag().name == "strategy_book") return context_.book;
@@ -74,13 +108,20 @@ Result<Joint<Book>> Builder::book(const NodePtr& source) const {
 }
 
 // An embedded strategy sees the same columns, but neither the position nor the book around it. Bars without a
-// symbol are taken for those of the one that it trades.
+// symbol are taken for those of the one that it trades, or of a pair's left one.
 Result<ShadowRun> Builder::shadow_run(const Record& document) const {
-    BuiltStrategy strategy =
-        build_strategy(document, {.schema = context_.schema, .refused_a_stand_in = context_.refused_a_stand_in},
-                       ShadowRun::opening_equity);
+    const std::vector<Json> roots = roots_of(document);
+    if (context_.reads_built_bars && picked_symbols(roots).size() != 1) {
+        return refuse(
+            "bars that are built from others are those of one symbol, which a strategy has to name here");
+    }
+    BuiltStrategy strategy = build_strategy(document, {.schema = context_.schema,
+                                                       .book = Joint<Book>(Book(ShadowRun::opening_equity)),
+                                                       .refused_a_stand_in = context_.refused_a_stand_in,
+                                                       .reads_built_bars = context_.reads_built_bars,
+                                                       .count = count_});
     if (!strategy) return std::unexpected(std::move(strategy.error()));
-    const std::set<std::string> symbols = picked_symbols(roots_of(document));
+    const std::set<std::string> symbols = roots.empty() ? std::set<std::string>() : picked_symbols(roots[0]);
     return ShadowRun(**strategy, Symbol(symbols.size() == 1 ? *symbols.begin() : ""));
 }
 

@@ -1,6 +1,7 @@
 // Builds the expressions of a document into chains over snapshots.
 #pragma once
 
+#include "spec/document/placeholders.h"
 #include "spec/language/node.h"
 #include "strategies/book.h"
 #include "strategies/position.h"
@@ -17,18 +18,35 @@ struct BuildContext {
     // The kind of a document that trades several series, of which none is its root: "pairs".
     std::string_view ambiguous_kind = {};
 
-    // Of the strategy that the expressions belong to; and of the portfolio, where they are its weights.
-    Joint<Position> position = Joint<Position>();
+    // The symbol that a template is built for, which is then the root; and what its slots are given.
+    std::optional<Symbol> symbol = {};
+    Params slots = {};
+
+    // Of the strategy that the expressions belong to; and of the portfolio, where they are its weights. The levels
+    // of a pair have no position: they are no prices.
+    std::optional<Joint<Position>> position = Joint<Position>();
     Joint<Book> book = Joint<Book>();
     std::optional<Joint<Book>> portfolio_book = {};
 
     // For a check, which goes on where what stands in for a placeholder may be at fault, and is told so.
     bool* refused_a_stand_in = nullptr;
+
+    // Over bars that an expression builds from others. Each is a candle alone: it has no symbol, time or column.
+    bool reads_built_bars = false;
+
+    // How many expressions are built around this, as long as that goes on.
+    std::weak_ptr<std::size_t> count = {};
 };
+
+// An anchor or a root that is read anew by each leaf can make a few lines into millions of expressions.
+inline constexpr std::size_t kMostExpressions = 100'000;
+
+// The count that a context is part of, or a new one for as long as the caller holds it.
+std::shared_ptr<std::size_t> joined_count(BuildContext& context);
 
 class Builder {
 public:
-    explicit Builder(BuildContext context) : context_(std::move(context)) {}
+    explicit Builder(BuildContext context) : context_(std::move(context)), count_(joined_count(context_)) {}
 
     // Whatever a document can cause is refused, with the tags that lead to its place: "!ema > !gt > expected a
     // Real expression, got Bool".
@@ -38,21 +56,33 @@ public:
     template <class Out>
     Result<Chain<Snapshot, Out>> typed(const Node& node);
 
+    // A template with its slots filled.
+    Result<NodePtr> filled(const Json& tree) const;
+    // One over bars that are built from others.
+    Result<AnyChain> over_built_bars(const Node& node) const;
+
     // The series that a node reads: the one that it names, or else the document's own.
     Result<Chain<Snapshot, Atom>> series(const NodePtr& source);
     Result<Chain<Snapshot, Atom>> picked(const std::string* symbol, const std::string* freq,
                                          const std::string* stream);
 
+    // What tells the time: the series that a node names, or else whichever has one, because all of a bar share it.
+    Result<Chain<Snapshot, Atom>> clock(const NodePtr& source);
+
     // The book that a node reads: the one that it names, or else the strategy's.
     Result<Joint<Book>> book(const NodePtr& source) const;
+
+    Result<Joint<Position>> position() const;
 
     // A strategy within an expression, on an account of its own.
     Result<ShadowRun> shadow_run(const Record& strategy) const;
 
     const BuildContext& context() const { return context_; }
+    void read_position(std::optional<Joint<Position>> position) { context_.position = std::move(position); }
 
 private:
     BuildContext context_;
+    std::shared_ptr<std::size_t> count_;
 };
 
 }  // namespace torvex

@@ -15,12 +15,19 @@ enum class FieldType : std::uint8_t {
     record,  // fields of their own: those of a side, for example
     record_list,
     strategy,
-    selection,
+    children,  // the strategies of a portfolio: records, one at least
+    child_strategy,
+    weights,    // of the children: a template
+    selection,  // a rule of that kind, which is written like an expression; and so are the next two
+    universe,
+    policy,
     literal,  // a number, a text, a boolean or a list of numbers
     positive_uint,
     uint,
     number,
+    boolean,
     str,
+    label,  // a text for people
     symbol,
     frequency,
     number_list,
@@ -73,6 +80,7 @@ struct Omitted {
         expression,
         integer,
         real,
+        truth,
         sole_series,  // the only one with a price. Unlike what may be absent, it is not written as null
     };
 
@@ -80,6 +88,7 @@ struct Omitted {
     constexpr Omitted(const char* tag) : meaning(expression), tag(tag) {}  // "!close"
     constexpr Omitted(unsigned value) : meaning(integer), value(value) {}
     constexpr Omitted(double value) : meaning(real), value(value) {}
+    constexpr Omitted(bool value) : meaning(truth), value(value) {}
 
     Meaning meaning;
     std::string_view tag;
@@ -95,6 +104,9 @@ struct WrittenField {
     std::string_view doc;
     Slot slot = Slot::none;
     const RecordRow* record = nullptr;  // of a record, or of each in a list
+
+    // A template is kept as it was written, and read once more for each symbol or child that it is built for.
+    bool is_template = false;
 
     constexpr WrittenField giving(Slot other) const { return {name, type, omitted, doc, other, record}; }
 };

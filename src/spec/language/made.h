@@ -123,7 +123,7 @@ struct Given<Joint<Book>> {
 };
 template <>
 struct Given<Joint<Position>> {
-    static Joint<Position> take(Builder& builder) { return builder.context().position; }
+    static Result<Joint<Position>> take(Builder& builder) { return builder.position(); }
 };
 template <>
 struct Given<Builder&> {

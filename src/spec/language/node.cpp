@@ -63,6 +63,13 @@ Status check_items(const Node& node, const WrittenField& field, const FieldValue
 
 }  // namespace
 
+bool Written::is_written(std::string_view name) const {
+    const auto field = std::ranges::find(fields_, name, &WrittenField::name);
+    if (field == fields_.end()) return false;
+    const Json* scalar = std::get_if<Json>(&values_.at(field - fields_.begin()));
+    return !scalar || !scalar->is_null();
+}
+
 const FieldValue& Written::value(std::string_view name) const {
     const auto field = std::ranges::find(fields_, name, &WrittenField::name);
     if (field == fields_.end()) throw InvariantFailure(fill("there is no field `{}`", name));

@@ -31,10 +31,16 @@ public:
     const std::vector<FieldValue>& values() const { return values_; }
     bool is_open() const { return is_open_; }
 
+    // Whether a field holds anything. One that there is not does not.
+    bool is_written(std::string_view field) const;
+
     // What a field holds, by its name. Expressions and records that are absent are null.
     const Json& scalar(std::string_view field) const { return std::get<Json>(value(field)); }
     const NodePtr& node(std::string_view field) const { return pointer<NodePtr>(value(field)); }
     const RecordPtr& record(std::string_view field) const { return pointer<RecordPtr>(value(field)); }
+    const std::vector<RecordPtr>& records(std::string_view field) const {
+        return pointer<std::vector<RecordPtr>>(value(field));
+    }
 
     template <class Pointer>
     static const Pointer& pointer(const FieldValue& value) {

@@ -4,10 +4,14 @@
 
 #include "base/records.h"
 #include "base/text.h"
+#include "spec/document/brief.h"
+#include "spec/document/placeholders.h"
 #include "spec/document/rewrite.h"
 #include "spec/document/root.h"
+#include "spec/language/advice.h"
 #include "spec/language/field_types.h"
 #include "spec/language/kinds/kinds.h"
+#include "spec/language/tags/families.h"
 
 namespace torvex {
 namespace {
@@ -37,7 +41,7 @@ Result<NodePtr> equal_weight(const Json& body) {
     const auto* legs = body.unsigned_integer();
     if (!legs) {
         return refuse(fill("!equal_weight: expected a positive integer leg count, got {}",
-                           body.is_null() ? "{}" : body.write()));
+                           body.is_null() ? "{}" : brief(body)));
     }
     if (*legs == 0) return refuse("!equal_weight: leg count must be strictly positive");
     return constant(1.0 / static_cast<double>(*legs));
@@ -59,15 +63,18 @@ std::unexpected<Refusal> refuse_unknown(std::string_view what, std::string_view 
                                         auto name_of) {
     std::vector<std::string_view> names;
     std::ranges::transform(known, std::back_inserter(names), name_of);
-    return refuse(unknown_name(what, name, names));
+    Refusal refusal(unknown_name(what, name, names));
+    const std::string nearest = nearest_names(name, names);
+    if (!nearest.empty()) refusal = std::move(refusal).noting(nearest);
+    return std::unexpected(std::move(refusal));
 }
 
 // --- values that are written out --------------------------------------------------------------------------
 
 // A value with its kind, for messages.
 std::string diagnosed(const Json& value) {
-    if (value.object()) return "map " + value.write();
-    if (value.list()) return "sequence " + value.write();
+    if (value.object()) return "map " + brief(value);
+    if (value.list()) return "sequence " + brief(value);
     return value.text() ? "string " + quoted(*value.text()) : value.write();
 }
 
@@ -100,15 +107,18 @@ Result<Json> read_literal(const Json& written) {
 }
 
 // The expressions that stand for fields which are left out: every document shares them.
-const NodePtr& default_expression(std::string_view written) {
+const FieldValue& default_expression(std::string_view written) {
     static const auto expressions = [] {
-        std::map<std::string_view, NodePtr> expressions;
-        for (const Tag* tag : expression_tags()) {
-            for (const WrittenField& field : tag->form.fields()) {
+        std::map<std::string_view, FieldValue> expressions;
+        const auto add = [&](const Tag& tag) {
+            for (const WrittenField& field : tag.form.fields()) {
                 if (field.omitted.meaning != Omitted::expression) continue;
-                expressions.try_emplace(field.omitted.tag, *Reader().expression(field.omitted.tag.substr(1)));
+                const std::string_view word = field.omitted.tag.substr(1);
+                expressions.try_emplace(field.omitted.tag, *row_of(field.type).read(Reader(), field, word));
             }
-        }
+        };
+        for (const Tag* tag : expression_tags()) add(*tag);
+        for (const Tag& tag : vocabulary_tags()) add(tag);
         return expressions;
     }();
     return expressions.find(written)->second;
@@ -125,6 +135,8 @@ Result<FieldValue> left_out(const WrittenField& field) {
             return Json(static_cast<std::uint64_t>(field.omitted.value));
         case Omitted::real:
             return Json(field.omitted.value);
+        case Omitted::truth:
+            return Json(field.omitted.value != 0.0);
         default:
             return Json();
     }
@@ -150,6 +162,7 @@ Result<NodePtr> Reader::expression(const Json& value, PayloadType required) cons
 
 Result<NodePtr> Reader::in_any_spelling(const Json& value) const {
     if (open(value, Demand::expression)) return constant(value);
+    if (const Json* word = word_in(value)) return constant(*word);
     if (const std::string* word = value.text()) {
         const bool is_tag = find_expression_tag(*word) || find_schedule(*word) || *word == "equal_weight";
         return is_tag ? tagged(*word, {}) : constant(value);
@@ -180,7 +193,7 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
     const bool is_keyed = keyed && keyed->first == "source";
     Result<NodePtr> inner = expression(is_keyed ? keyed->second : body.is_null() ? Json::Object() : body);
     if (inner) return node(tag, {std::move(*inner)});
-    if (is_keyed) return inner;
+    if (is_keyed) return within_field(tag.name, Result<NodePtr>(within_field("source", std::move(inner))));
     if (tag.form.shape == Form::map) inner = with_body(tag, body);  // names the field that it wants
     return within_tag(tag.name, std::move(inner));
 }
@@ -190,8 +203,11 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
     const bool has_fields = tag.form.shape == Form::map || tag.form.shape == Form::unit;
     if (has_fields && open(body, Demand::table)) return node(tag, {}, true);
     switch (tag.form.shape) {
-        case Form::map:
-            return with_fields<Node>(tag, tag.form.fields(), body, variant("NodeSpecRaw", tag.name));
+        case Form::map: {
+            const std::string expected = variant("NodeSpecRaw", tag.name);
+            if (body.object()) return with_fields<Node>(tag, tag.form.fields(), body, expected);
+            return std::unexpected(refuse_type(body, expected).error().noting(spelled_out(tag)));
+        }
         case Form::unit:
             if (!body.object() || !body.object()->empty()) return refuse_type(body, "unit");
             return node(tag, {});
@@ -201,6 +217,23 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
             return node(tag, {std::move(*read)}, holes_ && hole_in(body));
         }
     }
+}
+
+Result<NodePtr> Reader::rule(const Json& value, Kind kind) const {
+    const auto* keyed = sole_member(value);
+    if (value.object() && !keyed) return refuse(invalid_value(value, "map with a single key"));
+    if (!keyed && !value.text()) return refuse(invalid_type(value, "string or map"));
+    const std::string_view name = keyed ? keyed->first : *value.text();
+    const Json body = keyed ? keyed->second : Json();
+
+    std::vector<const Tag*> rules;
+    for (const Tag& tag : vocabulary_tags()) {
+        if (tag.kind == kind) rules.push_back(&tag);
+    }
+    const auto rule = std::ranges::find(rules, name, &Tag::name);
+    if (rule == rules.end()) return refuse_unknown("variant", name, rules, &Tag::name);
+    const bool lacks_list = (*rule)->form.shape == Form::seq && body.is_null();
+    return lacks_list ? refuse(invalid_type(body, "a sequence")) : with_body(**rule, body);
 }
 
 // What messages call the fields behind a tag.
@@ -216,11 +249,16 @@ Result<RecordPtr> Reader::strategy(const Json& value, DocumentKind kind) const {
         const auto name_of = [](const StrategyRow& row) { return row.fields.name; };
         const std::string expected = variant("StrategyPreset", name);
         if (body.is_null()) return refuse_type(body, expected);
-        return record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
+        Result<RecordPtr> read =
+            record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
+        if (!read) return within_field(name, std::move(read));
+        return read;
     }
-    Result<const StrategyRow*> row = row_of(kind);
-    if (!row) return std::unexpected(std::move(row.error()));
-    return record((*row)->fields, value);
+    const StrategyRow& row = row_of(kind);
+    Result<RecordPtr> read = record(row.fields, value);
+    if (!read || !row.check || (*read)->values().empty()) return read;
+    if (Status status = row.check(**read); !status) return std::unexpected(std::move(status.error()));
+    return read;
 }
 
 Result<RecordPtr> Reader::record(const RecordRow& row, const Json& value) const {
@@ -242,7 +280,7 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
         const auto field = std::ranges::find(fields, key, &WrittenField::name);
         if (field == fields.end()) return refuse_unknown("field", key, fields, &WrittenField::name);
         Result<FieldValue> read = value(*field, written);
-        if (!read) return std::unexpected(std::move(read.error()));
+        if (!read) return within_field(key, std::move(read));
         values[field - fields.begin()] = std::move(*read);
         has_stand_in |= holes_ && hole_in(written);
     }
@@ -257,11 +295,26 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
 
 Result<FieldValue> Reader::value(const WrittenField& field, const Json& written) const {
     if (written.is_null() && field.omitted.meaning == Omitted::absent) return Json();
+    if (!field.is_template) return present(field, written);
+    // Only tried here: it is read once more when its slots have values.
+    Holes own;
+    const Result<FieldValue> read = Reader(holes_ ? holes_ : &own).present(field, open_slots(written));
+    if (!read) return read;
+    return written;
+}
+
+Result<FieldValue> Reader::present(const WrittenField& field, const Json& written) const {
     const FieldTypeRow& type = row_of(field.type);
+    const bool is_expression = field.type == FieldType::node || field.type == FieldType::typed_node;
+    const Json* word = is_expression ? nullptr : word_in(written);
+    if (word) return type.read(*this, field, *word);
     if (!type.demand || !open(written, *type.demand)) return type.read(*this, field, written);
     const bool has_number = field.omitted.meaning == Omitted::integer || field.omitted.meaning == Omitted::real;
     if (has_number) return left_out(field);
-    if (type.stand_in.empty()) return written;
+    if (type.stand_in.empty()) {
+        holes_->leave_root_open();
+        return written;
+    }
     return type.read(*this, field, *parse_json(type.stand_in));
 }
 
@@ -285,7 +338,7 @@ Result<Json> Reader::literal(const Json& written) const {
 // --- roots ------------------------------------------------------------------------------------------------
 
 Result<Json> Reader::root(const Json& value) const {
-    const Json written = desugared_root(value);
+    const Json written = desugared_root(with_plain_words(value));
     const Result<NodePtr> series = expression(written);
     if (!series) return std::unexpected(series.error());
     if (holes_ && contains_hole(written)) {
@@ -295,10 +348,12 @@ Result<Json> Reader::root(const Json& value) const {
     }
     const std::optional<PayloadType> type = (*series)->type();
     if (!type || *type == PayloadType::Atom) return written;
-    return refuse(fill(
+    Refusal refusal(fill(
         "`root:` must name a series, but this expression yields {} — a root is the bar every `source:`-omitted "
         "leaf reads",
         type_name(*type)));
+    const bool is_scalar = !written.object() && !written.list();
+    return std::unexpected(is_scalar ? std::move(refusal).noting(kNeedsQuotes) : std::move(refusal));
 }
 
 }  // namespace torvex

@@ -24,6 +24,12 @@ public:
     // A whole strategy, as documents of its kind write it.
     Result<RecordPtr> strategy(const Json& value, DocumentKind kind) const;
 
+    // What is written like an expression, and is none: a rule of selection, a universe, a policy.
+    Result<NodePtr> rule(const Json& value, Kind kind) const;
+
+    // What a field holds, which may be left out.
+    Result<FieldValue> value(const WrittenField& field, const Json& written) const;
+
     // A constant: a number, a text, a boolean or a list of numbers.
     Result<Json> literal(const Json& written) const;
 
@@ -40,7 +46,7 @@ private:
     Result<std::shared_ptr<const Part>> with_fields(const auto& row, std::span<const WrittenField> fields,
                                                     const Json& body, std::string_view expected) const;
     std::string variant(std::string_view choice, std::string_view name) const;
-    Result<FieldValue> value(const WrittenField& field, const Json& written) const;
+    Result<FieldValue> present(const WrittenField& field, const Json& written) const;
     std::optional<HoleMark> open(const Json& value, Demand demand) const;
 
     Holes* holes_;

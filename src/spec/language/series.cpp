@@ -34,6 +34,8 @@ Result<Selector> selector_of(const std::string* symbol, const std::string* freq,
 
 Result<Chain<Snapshot, Atom>> Builder::series(const NodePtr& source) {
     if (source) return typed<Atom>(*source);
+    if (context_.reads_built_bars) return Pick();
+    if (context_.symbol) return Pick::matching_or_sole({*context_.symbol, {}});
     if (!context_.ambiguous_kind.empty()) {
         return refuse(fill(
             "no `source:` and no blessed series to fall back on — a {} document holds more than one asset, so "
@@ -62,10 +64,20 @@ Result<Chain<Snapshot, Atom>> Builder::picked(const std::string* symbol, const s
     Result<Selector> selector = selector_of(symbol, freq, stream);
     if (!selector) return std::unexpected(std::move(selector.error()));
     if (selector->is_empty()) return series({});
+    if (context_.reads_built_bars) {
+        return refuse(
+            "a bar that is built from others belongs to no series that could be named: leave `source` out to read "
+            "it, or read the other series outside of `inner`");
+    }
     if (selector->symbol) return Pick::matching(std::move(*selector));
     const std::set<std::string> symbols = picked_symbols(context_.root);
-    if (symbols.size() == 1) selector->symbol = Symbol(*symbols.begin());
+    selector->symbol = symbols.size() == 1 ? Symbol(*symbols.begin()) : context_.symbol;
     return Pick::matching_or_sole(std::move(*selector));
+}
+
+Result<Chain<Snapshot, Atom>> Builder::clock(const NodePtr& source) {
+    if (context_.reads_built_bars) return refuse("a bar that is built from others has no time");
+    return source ? series(source) : PickTimed();
 }
 
 }  // namespace torvex

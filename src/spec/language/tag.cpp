@@ -9,7 +9,7 @@ namespace torvex {
 
 std::string_view kind_name(Kind kind) {
     static constexpr std::string_view names[] = {"source",    "indicator", "function",  "operator", "predicate",
-                                                 "selection", "universe",  "weighting", "document"};
+                                                 "selection", "universe",  "weighting", "policy",   "document"};
     return names[static_cast<std::size_t>(kind)];
 }
 

@@ -78,6 +78,7 @@ enum class Kind : std::uint8_t {
     selection,
     universe,
     weighting,
+    policy,
     document,
 };
 std::string_view kind_name(Kind kind);

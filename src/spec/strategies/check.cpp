@@ -22,16 +22,15 @@ bool can_be_built(const Json& document, const Record& fields, const Holes& holes
 // Whether it could. What is refused for the sake of a stand-in alone is no fault.
 Result<bool> builds(const Record& fields) {
     bool refused_a_stand_in = false;
-    const BuiltStrategy strategy =
-        build_strategy(fields, {.refused_a_stand_in = &refused_a_stand_in}, 100'000.0);
-    if (!strategy) return refuse(strategy.error().text_above_tags());
-    return !refused_a_stand_in;
+    const BuiltStrategy strategy = build_strategy(
+        fields, {.book = Joint<Book>(Book(100'000.0)), .refused_a_stand_in = &refused_a_stand_in});
+    if (strategy) return !refused_a_stand_in;
+    return std::unexpected(strategy.error().with_tags_below());
 }
 
 }  // namespace
 
 Result<DocumentCheck> check_document(const Json& loaded, DocumentKind kind, const Params& params) {
-    if (auto row = row_of(kind); !row) return std::unexpected(std::move(row.error()));
     DocumentCheck check{kind, {}, {}, false};
     const Result<Json> document = bind_params_for_check(with_default_roots(loaded, kind), params, check.holes);
     if (!document) return std::unexpected(document.error());

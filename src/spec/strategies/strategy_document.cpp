@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "spec/document/root.h"
 #include "spec/language/kinds/kinds.h"
 #include "spec/language/reader.h"
 
@@ -11,18 +10,19 @@ namespace torvex {
 
 Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind kind, const Params& params) {
     const std::string place = fill("parsing {} strategy: ", kind_name(kind));
-    if (auto row = row_of(kind); !row) return within(place, std::move(row));
     Result<Json> document = bind_params(with_default_roots(loaded, kind), params);
     if (!document) return within("loading strategy: ", std::move(document));
     Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));
-    return StrategyDocument(kind, std::move(*fields), picked_symbols(*document));
+    return StrategyDocument(kind, std::move(*fields), *document);
 }
 
-std::set<std::string> StrategyDocument::trades() const { return picked_symbols(roots_of(*fields_)); }
+std::set<std::string> StrategyDocument::trades() const { return traded_symbols(*fields_); }
 
 Result<std::unique_ptr<Strategy>> StrategyDocument::build(const SchemaPtr& columns, double equity) const {
-    return build_strategy(*fields_, {.schema = columns}, equity);
+    Result<Joint<Book>> book = book_over(equity);
+    if (!book) return std::unexpected(std::move(book.error()));
+    return build_strategy(*fields_, {.schema = columns, .book = std::move(*book)});
 }
 
 }  // namespace torvex

@@ -4,7 +4,9 @@
 
 #include "backtest/strategy.h"
 #include "spec/document/kind.h"
+#include "spec/document/picks.h"
 #include "spec/document/placeholders.h"
+#include "spec/document/root.h"
 #include "spec/language/node.h"
 
 namespace torvex {
@@ -21,16 +23,23 @@ public:
     std::set<std::string> trades() const;
     const std::set<std::string>& reads() const { return reads_; }
 
+    // Both, with their cadences.
+    const std::vector<NamedSeries>& series() const { return series_; }
+
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns.
     Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity) const;
 
 private:
-    StrategyDocument(DocumentKind kind, RecordPtr fields, std::set<std::string> reads)
-        : kind_(kind), fields_(std::move(fields)), reads_(std::move(reads)) {}
+    StrategyDocument(DocumentKind kind, RecordPtr fields, const Json& document)
+        : kind_(kind),
+          fields_(std::move(fields)),
+          reads_(picked_symbols(document)),
+          series_(named_series(document)) {}
 
     DocumentKind kind_;
     RecordPtr fields_;
     std::set<std::string> reads_;
+    std::vector<NamedSeries> series_;
 };
 
 }  // namespace torvex

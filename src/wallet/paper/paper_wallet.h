@@ -61,6 +61,7 @@ public:
 
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
+    const SymbolTable<TradingCosts>& costs() const { return desk_.costs; }  // all others trade for free
     std::vector<Rejection> take_rejections() override;
     const std::vector<Fill>& orders() const { return desk_.log.orders(); }
     std::optional<std::size_t> retention() const { return desk_.log.retention(); }

@@ -1,6 +1,7 @@
 #include "random_documents.h"
 
 #include "spec/language/kinds/kinds.h"
+#include "spec/language/tags/families.h"
 
 namespace torvex {
 namespace {
@@ -12,15 +13,34 @@ const SchemaPtr columns = [] {
     return std::move(builder).finish();
 }();
 
+constexpr DocumentKind kinds[] = {DocumentKind::single, DocumentKind::single, DocumentKind::pairs,
+                                  DocumentKind::basket, DocumentKind::multi};
+
 class Writer {
 public:
-    explicit Writer(Dice& dice) : dice_(dice) {}
+    Writer(Dice& dice, DocumentKind kind) : dice_(dice), kind_(kind) {}
+
+    Json document() {
+        const Json written = body(row_of(kind_).fields.fields, 2);
+        if (kind_ != DocumentKind::pairs) return written;
+        Json::Object pair = *written.object();  // without the short spelling of its long side
+        for (const char* name : {"enter", "exit", "stop_loss", "take_profit"}) pair.erase(name);
+        return pair;
+    }
 
     // What may stand in a field.
     Json value(const WrittenField& field, std::size_t depth) {
         switch (field.type) {
             case FieldType::root:
-                return "BTC";
+                return field.name == "right" ? "ETH" : "BTC";
+            case FieldType::selection: {
+                const Tag& rule = vocabulary_tags()[dice_.below(4)];
+                return Json::Object{{std::string(rule.name), body(rule, depth)}};
+            }
+            case FieldType::universe:
+                return Json::Object{{"any_of", Json::List{"BTC", dice_.one_of(symbols)}}};
+            case FieldType::boolean:
+                return dice_.one_in(2);
             case FieldType::record:
                 return body(field.record->fields, depth);
             case FieldType::node:
@@ -30,6 +50,14 @@ public:
                 return Json::List{expression(field, depth), expression(field, depth)};
             case FieldType::record_list:
                 return Json::List{body(field.record->fields, depth), body(field.record->fields, depth)};
+            case FieldType::children:
+                return Json::List{body(field.record->fields, depth), body(field.record->fields, depth)};
+            case FieldType::child_strategy:
+                return Writer(dice_, dice_.one_of(kinds)).document();
+            case FieldType::weights:
+                return dice_.one_in(2) ? Json("equity") : Json::List{1.0, dice_.real(0.5, 2.0)};
+            case FieldType::policy:
+                return "largest_first";
             case FieldType::strategy:
                 return Json::Object{{"ma_crossover", Json::Object{{"root", "BTC"}, {"fast", 2}, {"slow", 5}}}};
             case FieldType::positive_uint:
@@ -67,14 +95,19 @@ public:
 private:
     // Half of the leaves are prices, and levels are mostly near one: what compares them has something to tell.
     Json expression(const WrittenField& field, std::size_t depth) {
+        // Among several symbols a gate has none of its own to read.
+        if (field.name == "rebalance_on" && kind_ != DocumentKind::single) {
+            return Json::Object{{"every", 1 + dice_.below(9)}};
+        }
         const bool is_real =
             field.slot != Slot::boolean && field.slot != Slot::candle && field.slot != Slot::atom;
         if (field.name == "stop_loss" || field.name == "take_profit") {
+            if (kind_ == DocumentKind::pairs) return dice_.real(50, 150);
             return Json::Object{
                 {"mul", Json::Object{{"lhs", dice_.one_of(levels)}, {"rhs", dice_.real(0.95, 1.05)}}}};
         }
         if (field.name == "sizing" && !dice_.one_in(3)) return dice_.real(0.1, 1.2);
-        if (is_real && (depth == 0 || dice_.one_in(3))) return dice_.one_of(prices);
+        if (is_real && (depth == 0 || dice_.one_in(3))) return price();
         const auto tags = expression_tags();
         while (true) {
             const Tag& tag = *dice_.one_of(tags);
@@ -87,25 +120,35 @@ private:
         }
     }
 
+    // In a pair, each has to name its leg.
+    Json price() {
+        const char* field = dice_.one_of(prices);
+        if (kind_ != DocumentKind::pairs) return field;
+        const Json leg = Json::Object{{"pick", Json::Object{{"symbol", dice_.one_of(symbols)}}}};
+        return Json::Object{{field, Json::Object{{"source", leg}}}};
+    }
+
     static constexpr const char *prices[] = {"close", "high", "low", "open"},
                                 *levels[] = {"close", "entry", "peak"}, *symbols[] = {"BTC", "ETH"},
                                 *names[] = {"rate", "calm"};
     static constexpr double numbers[] = {0.02, 0.5, 0.9, 1.0, 2.0, 30.0, 100.0};
 
     Dice& dice_;
+    DocumentKind kind_;
 };
 
 }  // namespace
 
 RandomDocument random_document(Dice& dice) {
-    Writer writer(dice);
+    const DocumentKind kind = dice.one_in(6) ? DocumentKind::portfolio : dice.one_of(kinds);
+    Writer writer(dice, kind);
     while (true) {
-        Json json = writer.body(kSingleRow.fields.fields, 2);
-        if (dice.one_in(8)) {
+        Json json = writer.document();
+        if (kind == DocumentKind::single && dice.one_in(8)) {
             const RecordRow& preset = dice.one_of(preset_rows()).fields;
             json = Json::Object{{std::string(preset.name), writer.body(preset.fields, 0)}};
         }
-        Result<StrategyDocument> document = StrategyDocument::read(json, DocumentKind::single, {});
+        Result<StrategyDocument> document = StrategyDocument::read(json, kind, {});
         if (document && document->build(columns, 1.0)) return {std::move(*document), json.write()};
     }
 }

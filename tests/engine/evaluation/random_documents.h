@@ -21,7 +21,7 @@ private:
     std::mt19937_64 random_;
 };
 
-// A document that trades BTC and can be built for the market below; `text` is what it says.
+// A document of any kind that can be built for the market below; `text` is what it says.
 struct RandomDocument {
     StrategyDocument document;
     std::string text;

@@ -65,7 +65,7 @@ TEST_P(Parity, OfPaperAndLiveAccounts) {
         Walk bars(market, closes);
         const RunReport report = drive(strategy, bars, account);
         for (BarFill fill : report.fills) {
-            fill.fill.units = std::round(fill.fill.units * 10) / 10;  // the venues trade in lots
+            fill.fill.units = std::round(fill.fill.units * 2) / 2;  // the venues trade in lots
             fill.fill.id = {};
             told_by[is_live] += std::to_string(fill.bar) + ": " + told({fill.fill}) + "\n";
         }

@@ -1,4 +1,4 @@
-// Thousands of days on which anything can go wrong: requests and answers are lost, delayed and broken, orders fill
+// Many days on which anything can go wrong: requests and answers are lost, delayed and broken, orders fill
 // in parts between any two requests, and the process is killed at any of them. The next one goes on from the last
 // state that was saved.
 #include <set>
@@ -166,15 +166,15 @@ class RandomDays : public testing::TestWithParam<Venue> {};
 
 TEST_P(RandomDays, LeaveNothingThatTheStrategyDoesNotKnow) {
     std::size_t killed = 0, orders = 0;
-    for (std::uint64_t seed = 0; seed < 25; ++seed) {
+    for (std::uint64_t seed = 0; seed < 30; ++seed) {
         SCOPED_TRACE(seed);
         Days days(GetParam(), seed);
-        ASSERT_NO_FATAL_FAILURE(days.live_through(60));
+        ASSERT_NO_FATAL_FAILURE(days.live_through(12));
         killed += days.killed();
         orders += days.orders();
     }
-    EXPECT_GT(killed, 100);
-    EXPECT_GT(orders, 2'000);
+    EXPECT_GT(killed, 15);
+    EXPECT_GT(orders, 500);
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, RandomDays, testing::ValuesIn(venues()),

@@ -58,6 +58,7 @@ TEST(Pick, TakesTheAtomThatItsSelectorNames) {
         {"no stream at all", Pick::matching_or_sole(hourly), snapshot({{"ETH", 1}}), "1"},
         {"absent beside another stream", Pick::matching_or_sole(daily), snapshot({{"BTC 1h", 1}}), "nothing"},
         {"several streams", Pick::matching(btc), snapshot({{"BTC 1d", 1}, {"A", 2}, {"BTC 1h", 3}}), "3"},
+        {"a stream of a symbol without any", Pick::matching(daily), snapshot({{"A", 1}, {"BTC", 2}}), "2"},
         {"one stream of several", Pick::matching(daily), snapshot({{"BTC 1h", 1}, {"BTC 1d", 2}}), "2"},
     };
     for (const auto& row : rows) EXPECT_EQ(picked(row.pick, row.snapshot), row.atom) << row.what;

@@ -245,11 +245,38 @@ TEST(Builder, ReadsTheSeriesThatIsMeant) {
         "symbol: BTCUSDT } }`");
 }
 
+// A bar that is built from others is a candle alone.
+TEST(Builder, ReadsBuiltBars) {
+    const BuildContext pairs{.schema = with_columns().schema, .ambiguous_kind = "pairs"};
+    const auto over_bars = [&](const std::string& inner) {
+        const std::string source = "!current {source: !pick {symbol: ETH}}";
+        return value_of("!resample {every: 1, source: " + source + ", inner: " + inner + "}", pairs);
+    };
+    EXPECT_EQ(over_bars("close"), "3");
+    EXPECT_EQ(over_bars("!volume_bars {threshold: 1, inner: !close {source: !pick {}}}"), "3");
+    for (const char* inner :
+         {"!close {source: !pick {symbol: ETH}}", "!close {source: !pick {freq: 1d}}", "hour",
+          "!if_else {cond: is_weekday, then: 1, otherwise: 2}", "!get {key: column}",
+          "!max_drawdown {period: 3, strategy: {root: BTC, sizing: hour}}"}) {
+        EXPECT_TRUE(over_bars(inner).contains("a bar that is built from others"))
+            << inner << ": " << over_bars(inner);
+    }
+}
+
+// A few lines that say the same again and again.
+TEST(Builder, BoundsWhatIsBuilt) {
+    std::string text = "- &a0 !add {lhs: close, rhs: close}\n";
+    for (int i = 1; i < 16; ++i) text += fill("- &a{} !add {lhs: *a{}, rhs: *a{}}\n", i, i - 1, i - 1);
+    const Result<AnyChain> chain = build(document(text).list()->back());
+    ASSERT_FALSE(chain);
+    EXPECT_TRUE(chain.error().text().ends_with("a strategy is built of at most 100000 expressions"));
+}
+
 TEST(Builder, ReadsThePositionAndTheBookOfItsStrategy) {
     BuildContext context;
     context.book = Joint<Book>(Book(5));
     context.portfolio_book = Joint<Book>(Book(7));
-    context.position->entry = 42;
+    (*context.position)->entry = 42;
     EXPECT_EQ(value_of("entry", context), "42");
     EXPECT_EQ(value_of("equity", context), "5");
     EXPECT_EQ(value_of("!equity {source: !strategy_book}", context), "5");

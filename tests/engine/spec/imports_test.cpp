@@ -47,6 +47,27 @@ TEST_F(Imports, PutFilesInTheirPlace) {
     EXPECT_EQ(loaded("{import: x, other: 1}"), R"({"import":"x","other":1})");
 }
 
+// What a file declares holds for the placeholder that it is given, too.
+TEST_F(Imports, HandOnPlaceholders) {
+    write("in/fast.yml", "!sma {period: !param {key: DAYS, type: integer, default: 5}}");
+    EXPECT_EQ(loaded("!import {path: fast.yml, params: {DAYS: !param N}}"),
+              R"({"sma":{"period":{"param":{"key":"N","type":"integer"}}}})");
+    EXPECT_EQ(loaded("!import {path: fast.yml, params: {DAYS: !param {key: N, default: 3}}}"),
+              R"({"sma":{"period":{"param":{"default":3,"key":"N","type":"integer"}}}})");
+}
+
+TEST_F(Imports, AreFoundByTheLine) {
+    write("in/exit.yml", "# when it falls\n!lt\n  lhs: close\n  rhs: !sma 5\n");
+    const std::string text = "root: BTC\nlong:\n  enter: true\n  exit: !import exit.yml\n";
+    const std::string allowed = root_ / "in";
+    const auto place = [&](const std::vector<std::string>& path) {
+        return place_of(path, text, ImportAccess{allowed, allowed});
+    };
+    EXPECT_EQ(place({"long", "enter", "gt"}), "at long.enter.gt, line 3");
+    EXPECT_EQ(place({"long", "exit", "lt", "rhs", "sma"}),
+              "at long.exit.lt.rhs.sma, line 4 of " + allowed + "/exit.yml");
+}
+
 TEST_F(Imports, SayWhatIsWrong) {
     write("in/bad.yml", "a: [1");
     write("in/self.yml", "[!import other.yml]");
@@ -82,6 +103,13 @@ TEST_F(Imports, AreRefusedWhereNoFileMayBeRead) {
     EXPECT_EQ(outcome(load_document("{score: {deep: [!import x.yml]}}", "(inline)", {})),
               "!import is disabled for this caller (no `base_dir`/filesystem access was granted)");
     EXPECT_EQ(outcome(load_document("{score: 1}", "(inline)", {})), R"({"score":1})");
+}
+
+TEST_F(Imports, ReadNoLargeFile) {
+    write("in/large.yml", "");
+    std::filesystem::resize_file(root_ / "in" / "large.yml", std::uintmax_t{1} << 40);
+    EXPECT_EQ(loaded("!import large.yml"),
+              "!import large.yml: reading `<root>/in/large.yml`: a document holds at most 10000000 letters");
 }
 
 TEST_F(Imports, NeverBlockOnAPipe) {

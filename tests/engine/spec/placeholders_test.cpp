@@ -26,6 +26,36 @@ TEST(Placeholders, TakeValuesAndDefaults) {
     for (const auto& row : rows) EXPECT_EQ(bound(row.text, params), row.value) << row.text;
 }
 
+TEST(Placeholders, OfTemplatesTakeWords) {
+    const auto filled = [](std::string_view text) {
+        const Result<Json> tree = fill_slots(document(text), {{"SYM", "max"}, {"N", 2}});
+        return tree ? with_plain_words(*tree).write() : tree.error().text();
+    };
+    const struct {
+        const char *text, *value;
+    } rows[] = {
+        {"[!slot SYM, {a: !slot N}]", R"(["max",{"a":2}])"},
+        {"{slot: SYM, note: !slot N}", R"({"note":2,"slot":"SYM"})"},
+        {"!slot {key: K, default: 3, type: integer}", "3"},
+        {"!slot {key: SYM, type: integer}",
+         R"(slot `SYM` is declared `integer`, but "max" is not a whole number)"},
+        {"!slot K", "slot `K` was not supplied by the driver (add a `default:` to make it optional)"},
+        {"!slot {default: 3}", "`slot` needs a string `key`"},
+    };
+    for (const auto& row : rows) EXPECT_EQ(filled(row.text), row.value) << row.text;
+}
+
+// As null it would say that there is no value, and the size of a position would be the whole account.
+TEST(Placeholders, RefuseNumbersThatAreNotFinite) {
+    const Params params{{"X", number_param(std::nan(""))},
+                        {"L", Json::List{1, number_param(-INFINITY)}},
+                        {"Y", number_param(2)}};
+    EXPECT_EQ(bound("!param X", params), "parameter `X` is NaN, which no document can hold");
+    EXPECT_EQ(bound("!param {key: L, default: 1}", params),
+              "parameter `L` is -inf, which no document can hold");
+    EXPECT_EQ(bound("!param Y", params), "2.0");
+}
+
 TEST(Placeholders, FitTheirDeclaredType) {
     const auto as = [](const char* type, const Json& value) {
         return bound(fill("!param {key: X, type: {}}", type), {{"X", value}});

@@ -63,6 +63,45 @@ TEST(StrategyDocument, SaysWhatIsWrong) {
               "initial equity must be strictly positive, but the account reports NaN");
 }
 
+// A rule that reads what no bar carries would never fire, and nobody would say so.
+TEST(StrategyDocument, RefusesBarsWithoutTheSeriesThatItReads) {
+    Snapshot bar;
+    bar.push(Symbol("BTC"), StreamId("1h"), Atom{Candle{1, 1, 1, 1, 1}, {}, {}});
+    bar.push(Symbol("ETH"), {}, Atom{Candle{1, 1, 1, 1, 1}, {}, {}});
+    const auto refusal = [&](const std::string& sizing) {
+        const Status status = expect_series(
+            read("{root: BTC, meta: {pick: {symbol: X}}, sizing: " + sizing + "}")->series(), {&bar, 1});
+        const std::string text = status ? "" : status.error().text();
+        return text.substr(0, text.find(':', text.find("carries")));
+    };
+    const auto close_of = [](const std::string& pick) { return "!close {source: !pick {" + pick + "}}"; };
+    for (const char* pick : {"symbol: ETH", "symbol: ETH, freq: 1d", "freq: 1h"})
+        EXPECT_EQ(refusal(close_of(pick)), "") << pick;
+    EXPECT_EQ(refusal(close_of("symbol: eth")),
+              "the document reads `!pick {symbol: eth}`, which no bar carries");
+    EXPECT_EQ(refusal(close_of("symbol: BTC, freq: 1d")),
+              "the document reads `!pick {symbol: BTC, freq: 1d}`, which no bar carries");
+    EXPECT_EQ(refusal("!max_drawdown {period: 3, strategy: !buy_and_hold {root: SOL}}"),
+              "the document reads `!pick {symbol: SOL}`, which no bar carries");
+}
+
+// Presets read the series that their root names.
+TEST(StrategyDocument, PresetsTradeTheCadenceOfTheirRoot) {
+    std::vector<Snapshot> bars;
+    for (const double close : {5, 5, 5, 9, 9, 9, 9}) {
+        bars.emplace_back().push(Symbol("X"), StreamId("1h"), Atom{Candle{5, 5, 5, 5, 1}, {}, {}});
+        bars.back().push(Symbol("X"), StreamId("1d"), Atom{Candle{close, close, close, close, 1}, {}, {}});
+    }
+    const auto fills = [&](const char* freq) {
+        PaperWallet account(100.0);
+        const auto spec =
+            read(fill("!ma_crossover {root: !pick {symbol: X, freq: {}}, fast: 1, slow: 2}", freq));
+        return run(**spec->build(Schema::empty(), 100.0), bars, account).fills.size();
+    };
+    EXPECT_EQ(fills("1h"), 0);
+    EXPECT_EQ(fills("1d"), 1);
+}
+
 // Sweeps do so.
 TEST(StrategyDocument, IsBuiltFromManyThreadsAtOnce) {
     const StrategyDocument spec = *read(

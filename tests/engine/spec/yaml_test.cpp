@@ -49,6 +49,7 @@ TEST(Yaml, AllowsATagBeforeAClosingBracket) {
     // Where the same letters are part of a text, they stay as they are.
     EXPECT_EQ(outcome("é: [!a, \"!b}\", !c]\nnote: x !d} y\nblock: |\n  !e]\n"),
               R"({"block":"!e]\n","note":"x !d} y","é":[{"a":null},"!b}",{"c":null}]})");
+    EXPECT_EQ(outcome("{\"!a}\": 1, \"!a }\": !b}"), R"({"!a }":{"b":null},"!a}":1})");
     // Columns are the author's.
     EXPECT_EQ(outcome("a: 1\nb: {é: !b, c: [!d]} : {c: !close}"),
               "(inline):2:21: mapping values are not allowed in this context");
@@ -91,6 +92,16 @@ TEST(Yaml, BoundsDepthAndSize) {
     std::string marks;  // would take minutes if each were looked at up to the end
     for (int i = 0; i < 500'000; ++i) marks += ":!";
     EXPECT_EQ(outcome("'" + marks + "'"), "\"" + marks + "\"");
+
+    std::string keys;  // each pair of keys differs in a blank, which once made them equal, a pair at a time
+    for (int i = 0; i < 20'000; ++i) keys += fill("'!a{}}': 1, '!a{} }': 2, ", i, i);
+    EXPECT_TRUE(outcome("{" + keys + "}").starts_with(R"({"!a0 }":2,"!a0}":1,)"));
+
+    const std::string repeated = "a: &a " + std::string(100'000, 'x') + "\nb: [*a";
+    std::string letters = repeated;
+    for (int i = 0; i < 100; ++i) letters += ", *a";
+    EXPECT_EQ(outcome(letters + "]"), "(inline):2:397: a document holds at most 10000000 letters");
+    EXPECT_EQ(outcome(std::string(10'000'001, ' ')), "(inline): a document holds at most 10000000 letters");
 
     std::string doubled = "a0: &a0 [1, 1]\n";
     for (int i = 1; i < 40; ++i) doubled += fill("a{}: &a{} [*a{}, *a{}]\n", i, i, i - 1, i - 1);

@@ -53,8 +53,10 @@ TEST(Basket, HoldsWhatIsSelected) {
          "buy BTC 0.4; cancel BTC; stop BTC 90; sell ETH 0.4; cancel ETH; target ETH 80"},
         {"keeps, turns round and closes",
          {{btc, 1, 3, 0.4}, {eth, 1, 1, 0.4}, {sol, -1, 2, 0.4}},
-         "stop BTC 90; sell ETH 0.4; cancel ETH; target ETH 80; close SOL; cancel SOL"},
-        {"has no size", {{btc, -1, 3, none}, {eth, 0, 1, 0.4}}, "sell ETH 0.4; cancel ETH; target ETH 80"},
+         "sell ETH 0.4; cancel ETH; close SOL; cancel SOL; stop BTC 90"},
+        {"has no size",
+         {{btc, -1, 3, none}, {eth, 0, 1, 0.4}},
+         "sell ETH 0.4; cancel ETH; target ETH 80; target BTC 80"},
         {"has no score",
          {{btc, 1, none, 0.4}, {eth, 0, 1, 0.4}},
          "close BTC; cancel BTC; buy ETH 0.4; cancel ETH; stop ETH 90"},
@@ -92,11 +94,11 @@ TEST(Basket, ActsOnItsGateOrOnDemand) {
         const std::vector<Symbol>* held_out;
         const char* orders;
     } cases[] = {
-        {"0", nullptr, ""},
-        {"-", nullptr, ""},
+        {"0", nullptr, "stop BTC 90; stop ETH 90"},
+        {"-", nullptr, "stop BTC 90; stop ETH 90"},
         {"1", &one, "close BTC; cancel BTC; close ETH; cancel ETH"},
         {"0", &nobody, "close BTC; cancel BTC; close ETH; cancel ETH"},
-        {"0", &one, "close ETH; cancel ETH"},
+        {"0", &one, "close ETH; cancel ETH; stop BTC 90"},
     };
     for (const auto& [gate, held_out, orders] : cases) {
         Basket strategy = basket_of(rows, {.rules = {}, .rebalance = signal(gate)});

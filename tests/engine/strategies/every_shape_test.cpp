@@ -58,7 +58,7 @@ TEST_P(EveryShape, AgreesWithItsAccountAfterEveryBar) {
     }
 }
 
-// A bar is quiet when no order is submitted, waits for its open, or is filled or refused on it.
+// A bar is quiet when no order is submitted, waits for its open, or is filled or refused on it, and nothing is chosen.
 TEST_P(EveryShape, AllocatesNothingOnAQuietBar) {
     const Shaped shaped = GetParam().build(funds);
     PaperWallet account(funds);
@@ -77,6 +77,8 @@ TEST_P(EveryShape, AllocatesNothingOnAQuietBar) {
     const RunReport report = drive(*shaped.strategy, source, account);
     for (const auto& fill : report.fills) busy.insert(fill.bar);
     for (const auto& rejected : report.rejections) busy.insert(rejected.bar);
+    const std::size_t period = GetParam().chooses_every;
+    for (std::size_t bar = period; period && bar <= kBars; bar += period) busy.insert(bar - 1);
     for (std::size_t bar = 100; bar < kBars; ++bar) {
         EXPECT_TRUE(busy.contains(bar) || allocated[bar + 1] == 0) << bar;
     }

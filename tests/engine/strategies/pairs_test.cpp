@@ -1,5 +1,6 @@
 #include "strategies/pairs.h"
 
+#include "indicators/pair_spread.h"
 #include "rules.h"
 
 namespace torvex {
@@ -12,7 +13,8 @@ Pairs pair_of(std::string_view signals, TradeRules rules = {}) {
     rules.shorts().enter = constant_signal(signals.contains('S'));
     rules.shorts().exit = constant_signal(signals.contains('s'));
     const Joint<Book> book;
-    return Pairs({btc, book}, {eth, book}, std::move(rules), constant_signal(signals.contains('R')));
+    return Pairs({btc, book}, {eth, book}, pair_spread(btc, eth), std::move(rules),
+                 constant_signal(signals.contains('R')));
 }
 
 struct Held {
@@ -101,7 +103,7 @@ TEST(Pairs, LetsTheOrdersThatEndItMeetTheirBar) {
     TradeRules rules;
     rules.longs().exit = signal("10");
     const Joint<Book> book;
-    Pairs strategy({btc, book}, {eth, book}, std::move(rules), constant_signal(true));
+    Pairs strategy({btc, book}, {eth, book}, pair_spread(btc, eth), std::move(rules), constant_signal(true));
     strategy.on_fill(filled(btc, 1, 100));
     strategy.on_fill(filled(eth, -1, 100));
     Notebook account;
@@ -121,7 +123,7 @@ TEST(Pairs, WaitsForItsRulesAlone) {
     TradeRules rules;
     rules.longs().exit = signal("0", 3);
     const Joint<Book> book;
-    Pairs strategy({btc, book}, {eth, book}, rules, signal("0", 9));
+    Pairs strategy({btc, book}, {eth, book}, pair_spread(btc, eth), rules, signal("0", 9));
     std::string ready;
     for (int i = 0; i < 4; ++i) {
         ready += strategy.is_ready() ? "1" : "0";

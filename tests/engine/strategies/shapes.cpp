@@ -1,6 +1,6 @@
 #include "shapes.h"
 
-#include "indicators/series_of.h"
+#include "indicators/pair_spread.h"
 #include "indicators/sizing.h"
 #include "strategies/basket.h"
 #include "strategies/multi_asset.h"
@@ -67,7 +67,8 @@ Shaped pairs(double equity) {
     rules.shorts().exit = over(make::lt({}), score, constant_source(0));
     rules.longs().stop = times(entry_of(left.position), 0.2);
     rules.sizing = *equity_vol_target(shaped.book, 0.3, 10, 252, 0.8);
-    shaped.strategy = std::make_unique<Pairs>(left, right, std::move(rules), over<Snapshot>(make::every(9)));
+    shaped.strategy = std::make_unique<Pairs>(left, right, pair_spread(left.symbol, right.symbol),
+                                              std::move(rules), over<Snapshot>(make::every(9)));
     return shaped;
 }
 
@@ -79,6 +80,7 @@ Shaped basket(double equity) {
         rules.score = over(make::roc(5), close);
         rules.sizing =
             over(make::min(), *vol_target(series_of(scope.symbol), 0.1, 10, 252), constant_source(0.25));
+        if (scope.symbol != btc) return rules;  // what is guarded gives orders on every bar
         rules.longs().stop = times(entry_of(scope.position), 0.95);
         rules.shorts().target = times(entry_of(scope.position), 0.9);
         return rules;
@@ -101,7 +103,8 @@ Shaped multi(double equity) {
 
 }  // namespace
 
-const std::vector<ShapeRow> shapes{{"single", single}, {"pairs", pairs}, {"basket", basket}, {"multi", multi}};
+const std::vector<ShapeRow> shapes{
+    {"single", single}, {"pairs", pairs}, {"basket", basket, 3}, {"multi", multi}};
 
 std::vector<Snapshot> market(std::uint64_t seed, std::size_t count) {
     std::mt19937_64 random(seed);

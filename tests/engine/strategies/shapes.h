@@ -19,6 +19,7 @@ struct Shaped {
 struct ShapeRow {
     const char* name;
     Shaped (*build)(double equity);
+    std::size_t chooses_every = 0;  // so many bars
 };
 extern const std::vector<ShapeRow> shapes;
 

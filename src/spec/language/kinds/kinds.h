@@ -12,21 +12,27 @@ using BuiltStrategy = Result<std::unique_ptr<Strategy>>;
 
 struct StrategyRow {
     RecordRow fields;
-    // For an account that opens with `equity`. The context is this strategy's own, but for root and book.
-    BuiltStrategy (*build)(const Record& document, BuildContext context, double equity);
+    BuiltStrategy (*build)(const Record& document, BuildContext context);
+    Status (*check)(const Record& document) = nullptr;  // of fields that have to suit each other
 };
 
-extern const StrategyRow kSingleRow;
+std::span<const StrategyRow* const> strategy_rows();  // in the order of DocumentKind
+extern const StrategyRow kSingleRow, kPairsRow, kBasketRow, kMultiRow, kPortfolioRow;
 std::span<const StrategyRow> preset_rows();  // each by the name that authors write
 
-// Refuses a kind that has no row yet.
-Result<const StrategyRow*> row_of(DocumentKind kind);
+const StrategyRow& row_of(DocumentKind kind);
 
-// Builds what Reader::strategy has read. Every call gives a strategy of its own, and many threads may build
+// The book of a strategy that has this much to trade with, which has to be something.
+Result<Joint<Book>> book_over(double equity);
+
+// Builds what Reader::strategy has read, around a context of its own but for the root. Many threads may build
 // from one document at once.
-BuiltStrategy build_strategy(const Record& document, BuildContext context, double equity);
+BuiltStrategy build_strategy(const Record& document, BuildContext context);
 
 // The series that a document trades.
 std::vector<Json> roots_of(const Record& document);
+
+// The symbols that the bars of a run have to carry: those of the roots, and of a universe that wants all of its own.
+std::set<std::string> traded_symbols(const Record& document);
 
 }  // namespace torvex

@@ -8,26 +8,33 @@
 namespace torvex {
 namespace {
 
-// The maker of a preset takes the symbol, and then the numbers that its fields hold.
+// The maker of a preset takes the series of the root, and then the numbers that the fields hold.
 template <const auto& fields, class Made, class... Numbers>
-BuiltStrategy build_by(Made (*maker)(Symbol, Numbers...), const Record& document) {
+BuiltStrategy build_by(Made (*maker)(const TradedSeries&, Numbers...), const Record& document,
+                       BuildContext context) {
     static constexpr std::type_identity<std::tuple<Numbers...>> numbers;
     static constexpr auto parameters = fields_for(numbers);
     static constexpr Places places = places_of(fields, parameters);
 
     const Result<std::string> symbol = sole_symbol(document.scalar("root"), kRoot, "preset");
     if (!symbol) return std::unexpected(symbol.error());
-    Builder builder({});
+    context.root = document.scalar("root");
+    Joint<Book> book = context.book;
+    Builder builder(std::move(context));
+    Result<Chain<Snapshot, Atom>> bars = builder.series({});
+    if (!bars) return std::unexpected(std::move(bars.error()));
+    const TradedSeries series(Symbol(*symbol), std::move(*bars));
     const auto given = Fields(document, places, builder).take_all(numbers);
-    const auto make = [&](Numbers... each) { return as_result(maker(Symbol(*symbol), each...)); };
+    const auto make = [&](Numbers... each) { return as_result(maker(series, each...)); };
     Result<SingleAsset> made = std::apply(make, *given);
     if (!made) return std::unexpected(std::move(made.error()));
-    return std::make_unique<SingleAsset>(std::move(*made));
+    SingleAssetRules& rules = *made;
+    return std::make_unique<SingleAsset>(Symbol(*symbol), std::move(rules), std::move(book));
 }
 template <auto maker, const auto& fields>
 constexpr StrategyRow preset(std::string_view name) {
-    const auto build = [](const Record& document, BuildContext, double) {
-        return build_by<fields>(maker, document);
+    const auto build = [](const Record& document, BuildContext context) {
+        return build_by<fields>(maker, document, std::move(context));
     };
     return {{name, fields}, build};
 }

@@ -1,5 +1,4 @@
 // The calendar of a bar's time.
-#include "runtime/leaves/pick.h"
 #include "spec/language/made.h"
 #include "spec/language/tags/common.h"
 
@@ -13,12 +12,11 @@ OperatorOf<double(Atom)> calendar() {
     return make::calendar(field);
 }
 
-// The series of a bar share its time, so whichever has one serves where none is named.
 template <auto maker>
 Result<AnyChain> of_time(Builder& builder, const NodePtr& source) {
-    Result<Chain<Snapshot, Atom>> atoms = source ? builder.series(source) : PickTimed();
-    if (!atoms) return std::unexpected(std::move(atoms.error()));
-    return over_expressions(maker(), std::move(*atoms));
+    Result<Chain<Snapshot, Atom>> clock = builder.clock(source);
+    if (!clock) return std::unexpected(std::move(clock.error()));
+    return over_expressions(maker(), std::move(*clock));
 }
 
 constexpr Tag kTags[] = {

@@ -1,5 +1,4 @@
 // Signals that tell of a change or follow a schedule.
-#include "runtime/leaves/pick.h"
 #include "spec/language/made.h"
 #include "spec/language/tags/common.h"
 
@@ -21,10 +20,11 @@ Result<AnyChain> changed(Builder& builder, const NodePtr& source) {
 
 Chain<Snapshot, bool> never() { return always(false); }
 
-// The series of a bar share its time, so whichever has one serves.
 template <auto maker>
-Chain<Snapshot, bool> day_kind() {
-    return over_expressions(maker(), Chain<Snapshot, Atom>(PickTimed()));
+Result<Chain<Snapshot, bool>> day_kind(Builder& builder) {
+    Result<Chain<Snapshot, Atom>> clock = builder.clock({});
+    if (!clock) return std::unexpected(std::move(clock.error()));
+    return over_expressions(maker(), std::move(*clock));
 }
 
 Chain<Snapshot, bool> has_column(Builder& builder, const std::string& name) {

@@ -53,6 +53,7 @@ std::unexpected<Refusal> refuse_column(const Schema& schema, std::string_view ke
         fill("overlay column {} is not registered. Registered columns: {}", quoted(key), joined(keys, ", ")));
 }
 Result<AnyChain> column(Builder& builder, Chain<Snapshot, Atom> atoms, const std::string& key) {
+    if (builder.context().reads_built_bars) return refuse("a bar that is built from others has no columns");
     const SchemaPtr& schema = builder.context().schema;
     const auto index = schema->index_of(key);
     if (!index) return refuse_column(*schema, key);

@@ -15,19 +15,23 @@ Result<OperatorOf<double(double)>> in_base(double base) {
 }
 
 // An expression over the bars that are built from those of the source, which is built first.
-AnyChain resample(std::uint64_t every, Chain<Snapshot, Candle> source, AnyChain inner) {
-    return chain_over_candle(over_expressions(make::resample(every), std::move(source)), std::move(inner));
+Result<AnyChain> over_bars(OperatorOf<Candle(Candle)> bars, Builder& builder, const Node& source,
+                           const Node& inner) {
+    Result<Chain<Snapshot, Candle>> incoming = builder.typed<Candle>(source);
+    if (!incoming) return std::unexpected(std::move(incoming.error()));
+    Result<AnyChain> expression = builder.over_built_bars(inner);
+    if (!expression) return expression;
+    return chain_over_candle(over_expressions(std::move(bars), std::move(*incoming)), std::move(*expression));
 }
 
+Result<AnyChain> resample(Builder& builder, std::uint64_t every, const NodePtr& inner, const NodePtr& source) {
+    return over_bars(make::resample(every), builder, *source, *inner);
+}
 Result<AnyChain> threshold_bars(std::string_view name, OperatorOf<Candle(Candle)> (*maker)(double),
                                 Builder& builder, double threshold, const Node& source, const Node& inner) {
     if (!is_threshold(threshold))
         return refuse(fill("`{}` needs a finite threshold greater than zero, got {}", name, threshold));
-    Result<Chain<Snapshot, Candle>> bars = builder.typed<Candle>(source);
-    if (!bars) return std::unexpected(std::move(bars.error()));
-    Result<AnyChain> over_bars = builder.expression(inner);
-    if (!over_bars) return over_bars;
-    return chain_over_candle(over_expressions(maker(threshold), std::move(*bars)), std::move(*over_bars));
+    return over_bars(maker(threshold), builder, source, inner);
 }
 Result<AnyChain> volume_bars(Builder& builder, double threshold, const NodePtr& inner, const NodePtr& source) {
     return threshold_bars("volume_bars", make::volume_bars, builder, threshold, *source, *inner);

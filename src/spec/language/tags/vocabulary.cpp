@@ -96,6 +96,10 @@ constexpr Tag kTags[] = {
         "(each child normalises to 1/N at rebalance); as sizing, `!equal_weight <N>` lowers to `!value <1/N>`. "
         "Resolved before the typed parse.",
         "0.46", &kCounted),
+    Tag("proportional", {}, policy, "portfolio rebalancing", kNothing, Form(Form::unit),
+        "A child that must give up more than its cash takes the same share off each of its positions."),
+    Tag("largest_first", {}, policy, "portfolio rebalancing", kNothing, Form(Form::unit),
+        "A child that must give up more than its cash closes its largest positions first."),
     Tag("import", {}, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"path", FieldType::str, Omitted::required, {}}}),
         "Document composition. `!import <path>` splices another YAML spec at load time (the `!import { path, "

@@ -1,0 +1,82 @@
+#include "spec/document/lines.h"
+
+#include "base/text.h"
+#include "spec/document/yaml_events.h"
+
+namespace torvex {
+namespace {
+
+class Search {
+public:
+    Search(const YamlText& text, std::span<const std::string> path) : events_(text.text), path_(path) {}
+
+    WrittenAt result() {
+        const bool has_value = events_.next() && events_.next() && type() == YAML_DOCUMENT_START_EVENT;
+        if (has_value && events_.next()) follow();
+        return found_;
+    }
+
+private:
+    // Goes on from the value that begins with the current event.
+    void follow() {
+        found_.line = events_.current().start_mark.line + 1;
+        if (is_next(tag())) ++found_.steps;
+        const bool is_import = tag() == "import";
+        if (is_import && type() == YAML_SCALAR_EVENT) found_.imported = scalar();
+        if (type() == YAML_SEQUENCE_START_EVENT) {
+            for (std::size_t i = 0; events_.next() && type() != YAML_SEQUENCE_END_EVENT; ++i) {
+                if (is_next(fill("[{}]", i))) return take_step();
+                skip();
+            }
+        }
+        if (type() != YAML_MAPPING_START_EVENT) return;
+        while (events_.next() && type() == YAML_SCALAR_EVENT) {
+            const std::string key = scalar();
+            if (!events_.next()) return;
+            if (is_import && key == "path" && type() == YAML_SCALAR_EVENT) found_.imported = scalar();
+            if (!is_import && is_next(key)) return take_step();
+            skip();
+        }
+    }
+    void take_step() {
+        ++found_.steps;
+        follow();
+    }
+    void skip() {
+        std::size_t open = 0;
+        do {
+            open += type() == YAML_SEQUENCE_START_EVENT || type() == YAML_MAPPING_START_EVENT;
+            open -= type() == YAML_SEQUENCE_END_EVENT || type() == YAML_MAPPING_END_EVENT;
+        } while (open > 0 && events_.next());
+    }
+
+    bool is_next(std::string_view step) const {
+        return found_.steps < path_.size() && path_[found_.steps] == step;
+    }
+    yaml_event_type_t type() const { return events_.current().type; }
+    std::string scalar() const {
+        const auto& text = events_.current().data.scalar;
+        return {text_of(text.value), text.length};
+    }
+    std::string tag() const {
+        const auto& data = events_.current().data;
+        const std::string_view tag = text_of(type() == YAML_SCALAR_EVENT           ? data.scalar.tag
+                                             : type() == YAML_SEQUENCE_START_EVENT ? data.sequence_start.tag
+                                             : type() == YAML_MAPPING_START_EVENT  ? data.mapping_start.tag
+                                                                                   : nullptr);
+        return std::string(tag.substr(tag.starts_with('!')));
+    }
+
+    YamlEvents events_;
+    std::span<const std::string> path_;
+    WrittenAt found_;
+};
+
+}  // namespace
+
+WrittenAt find_written(std::string_view text, std::span<const std::string> path) {
+    const YamlText readable(text);
+    return Search(readable, path).result();
+}
+
+}  // namespace torvex

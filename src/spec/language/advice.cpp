@@ -1,0 +1,53 @@
+#include "spec/language/advice.h"
+
+#include "base/text.h"
+
+namespace torvex {
+namespace {
+
+// How many letters have to be put in, left out or changed.
+std::size_t distance(std::string_view left, std::string_view right) {
+    std::vector<std::size_t> row(right.size() + 1);
+    std::ranges::generate(row, [next = std::size_t{0}]() mutable { return next++; });
+    for (std::size_t i = 0; i < left.size(); ++i) {
+        std::size_t diagonal = std::exchange(row[0], i + 1);
+        for (std::size_t j = 0; j < right.size(); ++j) {
+            const std::size_t changed = diagonal + (left[i] != right[j]);
+            diagonal = row[j + 1];
+            row[j + 1] = std::min({changed, row[j] + 1, row[j + 1] + 1});
+        }
+    }
+    return row.back();
+}
+
+}  // namespace
+
+std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known) {
+    constexpr std::size_t longest = 40, most = 3;
+    if (unknown.size() > longest) return "";
+    std::vector<std::pair<std::size_t, std::string_view>> near;
+    for (const std::string_view name : known) {
+        const bool is_part = unknown.size() > 2 && (name.contains(unknown) || unknown.contains(name));
+        const std::size_t steps = distance(unknown, name);
+        if (is_part || steps <= std::max(unknown.size(), name.size()) / 3) near.emplace_back(steps, name);
+    }
+    if (near.empty()) return "";
+    std::ranges::stable_sort(near, {}, [](const auto& entry) { return entry.first; });
+    std::vector<std::string_view> names;
+    for (const auto& [steps, name] : near) {
+        if (names.size() < most) names.push_back(name);
+    }
+    return fill("the nearest names: `{}`", joined(names, "`, `"));
+}
+
+std::string spelled_out(const Tag& tag) {
+    std::vector<std::string> fields;
+    for (const WrittenField& field : tag.form.fields()) {
+        if (field.omitted.meaning == Omitted::required) fields.push_back(fill("{}: …", field.name));
+    }
+    if (fields.empty() && !tag.form.fields().empty())
+        fields.push_back(fill("{}: …", tag.form.fields()[0].name));
+    return fill("its fields are named: `!{} {", tag.name) + joined(fields, ", ") + "}`";
+}
+
+}  // namespace torvex

@@ -1,0 +1,20 @@
+// How to write what an author did not manage to, for the notes of refusals.
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "spec/language/tag.h"
+
+namespace torvex {
+
+// The names that differ least from one that is unknown, or nothing where none is near.
+std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known);
+
+// A tag with the fields that it cannot do without: "`!sma {period: …}`".
+std::string spelled_out(const Tag& tag);
+
+// For a number in the place of a text.
+inline constexpr const char* kNeedsQuotes = "a text that looks like a number needs quotes, as in \"000001\"";
+
+}  // namespace torvex

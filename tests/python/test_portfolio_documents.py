@@ -1,0 +1,115 @@
+"""Documents of portfolios: how they share the capital out, and what is refused."""
+
+import pytest
+from helpers import raises
+from samples import CANDLES
+from torvex import PaperWallet, SpecError, check_spec, load_spec
+
+BARS = [{"A": candle, "B": other} for candle, other in zip(CANDLES, reversed(CANDLES))]
+
+
+def run(document):
+    return load_spec(document).run(PaperWallet(1000.0), BARS)
+
+
+# --- weights ---
+
+TWO = "children: [{name: max, group: bold, strategy: {buy_and_hold: {root: A}}}, {strategy: {root: B, long: {enter: never}}}]\n"
+
+
+def equity(weights, gate="!every 1"):
+    """What the two children are worth on each bar."""
+    return run(f"{TWO}weights: {weights}\nrebalance_on: {gate}").attribution.equity
+
+
+@pytest.mark.parametrize(
+    "weights, share",
+    [
+        ("!equal_weight", 0.5),
+        ("!value 3", 0.5),
+        ("[0, 0]", 0.5),
+        ("!add {lhs: !value [3, 1], rhs: 0}", 0.75),
+        ("!add {lhs: 1, rhs: !slot CHILD_INDEX}", 1 / 3),
+        ("!match {on: !slot {key: CHILD_NAME, default: x}, cases: [{when: max, value: 4}], default: 1}", 0.8),
+        ("!match {on: !slot {key: CHILD_GROUP, default: shy}, cases: [{when: shy, value: 4}], default: 1}", 0.2),
+        ("!match {on: !slot SYM, cases: [{when: B, value: 4}], default: 1}", 0.2),
+    ],
+)
+def test_weights_tell_the_children_apart(weights, share):
+    first, second = equity(weights)[1]
+    assert first / (first + second) == pytest.approx(share, abs=0.01)
+
+
+@pytest.mark.parametrize(
+    "weights, gate, same_weights, same_gate",
+    [
+        ("equity", "!every 1", "!equal_weight", "never"),  # each keeps what it has
+        ("!equity {source: portfolio_book}", "!every 9", "!equal_weight", "!every 9"),
+    ],
+)
+def test_weights_read_the_books_of_the_child_and_of_the_portfolio(weights, gate, same_weights, same_gate):
+    read, same = equity(weights, gate), equity(same_weights, same_gate)
+    assert all(row == pytest.approx(other) for row, other in zip(read, same, strict=True))
+
+
+# --- faults ---
+
+BUILD = "PortfolioSpec::build: "
+
+
+@pytest.mark.parametrize(
+    "document, fault",
+    [
+        ("children: []", BUILD + "`children:` must have at least one entry"),
+        ("{children: [{name: x}]}", "missing field `strategy`"),
+        ("{children: [{name: 5, strategy: !buy_and_hold {root: A}}]}", "invalid type: integer `5`, expected a string"),
+        ("{children: [{strategy: {children: []}}]}", "unknown field `children`, expected one of `long`, `short`,"),
+        (TWO + "weight: 1", "unknown field `weight`, expected one of `children`, `weights`, `rebalance_on`, "),
+        (TWO + "rebalance_policy: Largest", "unknown variant `Largest`, expected `proportional` or `largest_first`"),
+        (TWO + "rebalance_policy: !largest_first 3", "invalid type: integer `3`, expected unit"),
+        (TWO + "rebalance_on: close", "a Bool"),
+        (TWO.replace("max", "child_1"), 'duplicate child name(s) after defaulting: ["child_1"] — every child\'s '),
+        (TWO + "weights: !fixed [3, 2, 1]", BUILD + "3 weights for 2 children"),
+        (TWO + "weights: [3, -1]", BUILD + "`weights:` must be non-negative"),
+        (TWO + "weights: [3, 0]", "initial equity must be strictly positive, but the account reports 0"),
+        (TWO + "weights: drawdown", BUILD + "`weights:` is a non-constant expression but `rebalance_on:` is omitted"),
+        (TWO + "rebalance_on: never\nweights: !ema {}", "!ema > missing field `period`"),
+        (TWO + "rebalance_on: never\nweights: !gt {lhs: 1, rhs: 2}", "expected a Real expression, got Bool\n  at: !gt"),
+        (
+            TWO + "rebalance_on: never\nweights: !match {on: !slot CHILD_GROUP, cases: [{when: bold, value: 2}], default: 1}",
+            "weight_share template failed for child 'child_1' (index 1): slot `CHILD_GROUP` was not supplied",
+        ),
+    ],
+)
+def test_a_check_and_a_run_refuse_the_same(document, fault):
+    for attempt in (check_spec, run):
+        with raises(SpecError, fault):
+            attempt(document)
+
+
+def test_symbols_that_the_bars_never_carry_are_refused():
+    strict = "{universe: !all_of [A, C], long: {enter: true}}"
+    document = f"children: [{{strategy: !buy_and_hold {{root: a}}}}, {{strategy: {strict}}}, {{strategy: {{long: {{enter: true}}}}}}]"
+    with raises(SpecError, "the document trades symbols `C`, `a`, which are not in the input at all"):
+        run(document)
+    assert run(f"children: [{{strategy: {strict.replace('all', 'any')}}}]").fills
+
+
+@pytest.mark.parametrize(
+    "document, types, is_built",
+    [
+        (TWO, {}, True),
+        (TWO.replace("max", "!param N"), {"N": "string"}, True),
+        (TWO + "weights: !fixed [!param W, 1]", {"W": "number"}, True),
+        (TWO + "rebalance_policy: !param P", {"P": "string"}, True),
+        (TWO + "weights: !sma {period: !param D}\nrebalance_on: never", {"D": "number"}, True),
+        (TWO + "weights: !param W", {"W": "expression"}, False),
+        (TWO.replace("root: A", "root: !param S"), {"S": "symbol"}, False),
+        ("children: !param C\nweights: [1, 2]", {"C": "list"}, False),
+        ("children: [!param C]", {"C": "table"}, False),
+        ("children: [{strategy: !param S}]", {"S": "table"}, False),
+    ],
+)
+def test_a_check_leaves_open_what_is_not_known_yet(document, types, is_built):
+    check = check_spec(document)
+    assert (check.kind, check.param_types, check.built) == ("portfolio", types, is_built)
