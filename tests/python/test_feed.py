@@ -147,7 +147,7 @@ def test_feeding_equals_updating(build, series, samples):
 OTHERS = (
     "compute_overlays evaluate_report fetch tickers everything top_bottom threshold quantile "
     "buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
-    "load_spec check_spec measure_overlap "
+    "load_spec optimize check_spec measure_overlap "
     "slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags"
 )
 
