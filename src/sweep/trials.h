@@ -48,7 +48,9 @@ struct Trials {
     // Refuses what would make every run impossible.
     Status check() const { return account.check(); }
 
-    Result<RunReport> run(const Pair& pair, const std::atomic<bool>& stop) const;
+    // `slippage`, if asked for, becomes what spread and slippage had taken before each bar, and in the end.
+    Result<RunReport> run(const Pair& pair, const std::atomic<bool>& stop,
+                          std::vector<double>* slippage = nullptr) const;
 
     // How many of the member's bars the strategy takes until its start no longer shows.
     Result<std::uint64_t> stable_bars(const Pair& pair) const;
