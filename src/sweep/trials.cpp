@@ -84,14 +84,12 @@ Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
     return report;
 }
 
-Result<std::uint64_t> Trials::stable_bars(const Pair& pair) const {
-    const Market& market = members[pair.member].market;
+Result<std::uint64_t> Trials::stable_bars(const Pair& pair, const Snapshot& opening) const {
     const Result<StrategyDocument> strategy = document_of(pair);
     if (!strategy) return std::unexpected(strategy.error());
-    const auto built = strategy->build(market.columns(), account.cash);
+    const auto built = strategy->build(members[pair.member].market.columns(), account.cash);
     if (!built) return refuse(built.error().text_above_tags());
-    // Some make the rules of a symbol only when they meet it.
-    if (!market.bars().empty()) (*built)->update(market.bars().front());
+    (*built)->update(opening);
     return (*built)->stable_bars();
 }
 
