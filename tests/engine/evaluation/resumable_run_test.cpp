@@ -182,6 +182,11 @@ TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
     EXPECT_TRUE(next({}, {.targets = held}).starts_with("buy 3.5 BTC at 100, "));
     EXPECT_TRUE(next(bars_at({85})).starts_with("sell 8 BTC at 85, stop "));
     EXPECT_EQ(account.position(btc).units, 1);
+    // The strategy would enter anew, but what is held at a target goes straight there.
+    const Closeout both{.rebalances = true, .targets = {{btc, 2.0}}};
+    const std::string bought = next({}, both);
+    EXPECT_TRUE(bought.starts_with("buy 2 BTC at 85, ")) << bought;
+    EXPECT_EQ(next({}, both), "");
 }
 
 }  // namespace
