@@ -197,7 +197,8 @@ Answer<std::string> KrakenBackend::place(const LiveOrder& order) {
               {"ordertype", std::ranges::find(kOrderTypes, kind, &OrderType::kind)->word},
               {"volume", grid->size_text(order.units)},
               {"cl_ord_id", order.client_id},
-              {"deadline", iso_time(order.expiry)}};
+              {"deadline", iso_time(order.expiry)},
+              {"oflags", "fciq"}};  // the fee in money, also that of a sale: it would take coins of a position
     if (order.rests()) form.push_back({"price", grid->price_text(order.price)});
     http::Request request = signed_request("/0/private/AddOrder", form);
     request.is_sent_once = true;

@@ -168,6 +168,28 @@ TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
     EXPECT_EQ(sent(), 1);
 }
 
+TEST_P(LiveWallets, TradeWithAWrongClockAndASlowVenue) {
+    market.network.clock_error = -100'000;
+    feed(100);
+    EXPECT_TRUE(wallet.errors().empty()) << wallet.errors().front();
+    for (const std::int64_t slowness : {9'000, 0}) {
+        market.network.slowness = slowness;
+        EXPECT_TRUE(wallet.set_position({coin, exchange.positions[coin] + 1})) << wallet.errors().back();
+    }
+    EXPECT_EQ(sent(), 2);
+}
+
+TEST_P(LiveWallets, GuardWhatIsLeftAfterCoinsWereTakenAway) {
+    if (!GetParam().is_spot) GTEST_SKIP() << "a swap can't be taken away";
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    exchange.positions[coin] = 1.5;
+    feed(100);
+    EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+    EXPECT_EQ(resting(), "sell 1.5 stop at 90");
+}
+
 TEST_P(LiveWallets, SpendNoMoreThanThereIs) {
     feed(100);
     wallet.set(coin, Side::buy, Size::value_fraction(1.0));
