@@ -109,6 +109,19 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
 }
 
 // By hand nobody goes on with the run, but its orders are still there.
+// Venues answer a limited number of requests, and some accounts have traded for years.
+TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
+    for (int trade = 0; trade < 3'000; ++trade) exchange.trade_as_user(coin, trade % 2 ? -1 : 1);
+    market.network.pass(86'400'000);
+    feed(100);
+    feed(100);
+    LiveWallet next = market.open();
+    ASSERT_TRUE(next.restore_state(wallet.snapshot_state()));
+    const std::size_t requests = market.network.requests;
+    ASSERT_TRUE(next.refresh_account());
+    EXPECT_LT(market.network.requests - requests, 15);
+}
+
 TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
     wallet.refresh_account();
     wallet.begin_run({});
