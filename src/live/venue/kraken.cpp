@@ -84,7 +84,8 @@ Answer<Json> KrakenBackend::unwrap(int status, const Json& answer) const {
         if (answer.object() && answer.object()->contains("result")) return answer["result"];
         return decode_error("response carries neither `error` nor `result`", Sense::unclear);
     }
-    const std::string text = joined(errors, ", ");
+    std::string text = joined(errors, ", ");
+    if (text.contains("Invalid nonce")) text += " — another program uses this API key: give each its own";
     const bool is_too_often = text.contains("Rate limit") || text.contains("Temporary lockout");
     const bool is_unclear =
         text.contains("EService:") || text.contains("Internal error") || text.contains("Invalid nonce");

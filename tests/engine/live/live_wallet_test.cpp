@@ -243,6 +243,13 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
 }
 
+TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
+    Marketplace market(venues()[1]);
+    market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds
+    EXPECT_EQ(market.open().refresh_account().error().text,
+              "http 200: EAPI:Invalid nonce — another program uses this API key: give each its own");
+}
+
 INSTANTIATE_TEST_SUITE_P(Venues, LiveWallets, testing::ValuesIn(venues()),
                          [](const auto& venue) { return venue.param.name; });
 
