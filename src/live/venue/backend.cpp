@@ -44,7 +44,8 @@ Answer<Json> VenueBackend::send(http::Request request) {
     const std::int64_t sent = outside_.now();
     const Result<http::Response> response = outside_.send(std::move(request));
     if (!response) return std::unexpected(LiveError{response.error().text(), Sense::unclear});
-    if (const auto date = http_date(response->header("date").value_or(""))) {
+    const bool is_stored = response->header("age").has_value();  // by a cache on the way, with its old date
+    if (const auto date = http_date(response->header("date").value_or("")); date && !is_stored) {
         // It was written at some moment of the exchange, which may have taken long, and tells whole seconds.
         const std::int64_t least = *date - outside_.now(), most = std::max(*date + 1'000 - sent, least);
         clock_ahead_ = std::clamp(clock_ahead_, least, most);

@@ -90,7 +90,9 @@ private:
 
     http::Response answer(const http::Request& request) {
         http::Response response = server_(exchange_, request);
-        const std::time_t seconds = exchange_.now / 1000;
+        // What everybody may read comes out of a cache.
+        const std::time_t age = request.headers.empty() ? 300 : 0, seconds = exchange_.now / 1000 - age;
+        if (age > 0) response.headers.push_back({"age", std::to_string(age)});
         char date[40];
         std::strftime(date, sizeof date, "%a, %d %b %Y %T GMT", std::gmtime(&seconds));
         response.headers.push_back({"date", date});
