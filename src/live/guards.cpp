@@ -100,6 +100,7 @@ std::vector<LiveOrder> LiveWallet::wanted_orders(const Symbol& symbol, const Ins
     if (!guards || is_flat(position)) return {};
     double free = std::fabs(position);
     if (traits_.is_spot) {
+        free = std::clamp(flow_->held(symbol), 0.0, free);  // coins can leave an account without a trade
         for (const LiveOrder& order : state().orders) {
             const bool sells =
                 order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;

@@ -11,7 +11,8 @@ using Sense = LiveError::Sense;
 constexpr std::int64_t kValidity = 5'000;  // how long an order may be under way to the venue, in milliseconds
 constexpr std::int64_t kLate = 3'000;      // how much longer, as far as clocks can be trusted
 constexpr std::int64_t kPatience = 15'000;
-constexpr std::int64_t kYoung = 1'000;  // a reading of this age still serves
+constexpr std::int64_t kClockError = 60'000;  // what the times in client ids and the venue's may differ by
+constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
 constexpr int kReadings = 6;
 
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
@@ -219,6 +220,8 @@ Answer<void> OrderFlow::read() {
         if (take_fills(std::move(*fills))) ++news_;
         if (news != news_) continue;
         read_at_ = venue_->now();
+        // All orders until now are known, so the next process need not look for them.
+        state.last_stamp = std::max(state.last_stamp, read_at_);
         return {};
     }
     return decode_error("the account trades too much to be read", Sense::unclear);
@@ -301,7 +304,8 @@ Answer<void> OrderFlow::recover() {
     if (const std::int64_t left = recovery_->not_before - venue_->now(); left > 0) {
         venue_->wait(std::chrono::milliseconds(left));
     }
-    Answer<std::vector<LiveOrder>> found = venue_->find_orders(recovery_->mark, recovery_->since);
+    Answer<std::vector<LiveOrder>> found =
+        venue_->find_orders(recovery_->mark, std::max<std::int64_t>(recovery_->since - kClockError, 0));
     if (!found) return std::unexpected(found.error());
     std::erase_if(*found, [&](const LiveOrder& order) {
         return stamp_of(order.client_id) <= recovery_->since || find(order.client_id);

@@ -120,7 +120,8 @@ const ClassRow& class_row<KrakenWallet>() {
     static const std::string doc =
         "A real account that trades spot pairs on Kraken.\n\n"
         "Symbols are written together, \"XBTUSD\", and all of them have to be paid for in `quote_ccy`. Of a stop and a\n"
-        "take-profit only the stop rests at the venue; the profit is taken on the first bar that ends beyond it.\n\n"
+        "take-profit only the stop rests at the venue; the profit is taken on the first bar that ends beyond it.\n"
+        "Each process needs an API key of its own.\n\n"
         "    wallet = KrakenWallet.mainnet(api_key, api_secret)" +
         kAboutLiveAccounts;
     static const ClassRow row = {

@@ -1,5 +1,6 @@
 #include "live/venue/backend.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "live/signatures.h"
@@ -40,12 +41,14 @@ Answer<Json> VenueBackend::send(http::Request request) {
     if (!can_sign()) {
         return std::unexpected(LiveError{"network error: this machine has no libcrypto.so.3", Sense::refused});
     }
+    const std::int64_t sent = outside_.now();
     const Result<http::Response> response = outside_.send(std::move(request));
     if (!response) return std::unexpected(LiveError{response.error().text(), Sense::unclear});
-    if (const auto date = http_date(response->header("date").value_or(""))) {
-        // It is rounded to seconds, and a while under way.
-        const std::int64_t ahead = *date - outside_.now();
-        clock_ahead_ = std::abs(ahead) < 2'000 ? 0 : ahead;
+    const bool is_stored = response->header("age").has_value();  // by a cache on the way, with its old date
+    if (const auto date = http_date(response->header("date").value_or("")); date && !is_stored) {
+        // It was written at some moment of the exchange, which may have taken long, and tells whole seconds.
+        const std::int64_t least = *date - outside_.now(), most = std::max(*date + 1'000 - sent, least);
+        clock_ahead_ = std::clamp(clock_ahead_, least, most);
     }
 
     if (!response->broken.empty()) return decode_error(response->broken, Sense::unclear);
@@ -70,8 +73,12 @@ Answer<Json> VenueBackend::send(http::Request request) {
 Answer<Json> VenueBackend::ask(const std::function<http::Request()>& sign) {
     auto pause = kFirstPause;
     for (int attempt = 1;; ++attempt, pause *= 2) {
+        const std::int64_t clock = clock_ahead_;
         Answer<Json> answer = send(sign());
-        if (answer || answer.error().sense == Sense::refused || attempt == kAttempts) return answer;
+        if (answer || attempt == kAttempts) return answer;
+        // Venues refuse what was signed by a wrong clock, and tell the time as they do.
+        const bool had_wrong_time = std::abs(clock_ahead_ - clock) > 1'000;
+        if (answer.error().sense == Sense::refused && !had_wrong_time) return answer;
         wait(answer.error().sense == Sense::too_often ? 4 * pause : pause);
     }
 }

@@ -71,8 +71,8 @@ CoinbaseBackend::CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, O
 
 // --- signing and asking -----------------------------------------------------------------------------------
 
-http::Request CoinbaseBackend::signed_request(const std::string& path, Query query,
-                                              const std::string& body) const {
+http::Request CoinbaseBackend::signed_request(const std::string& path, Query query, const std::string& body,
+                                              std::int64_t expiry) const {
     const std::string whole = std::string(kRoot) + path, host = base_url().substr(base_url().find("://") + 3);
     const std::int64_t seconds = now() / 1000;
     const Json header = Json::Object{
@@ -80,7 +80,7 @@ http::Request CoinbaseBackend::signed_request(const std::string& path, Query que
     const Json claims = Json::Object{{"iss", "cdp"},
                                      {"sub", access_.key_name},
                                      {"nbf", seconds},
-                                     {"exp", seconds + 120},
+                                     {"exp", expiry ? expiry / 1000 : seconds + 120},
                                      {"uri", (body.empty() ? "GET " : "POST ") + host + whole}};
     const std::string token = base64_for_addresses(header.write()) + '.' + base64_for_addresses(claims.write());
     const std::string signature = base64_for_addresses(access_.key.sign(token));
@@ -94,8 +94,8 @@ http::Request CoinbaseBackend::signed_request(const std::string& path, Query que
 Answer<Json> CoinbaseBackend::get(const std::string& path, const Query& query) {
     return ask([&] { return signed_request(path, query); });
 }
-Answer<Json> CoinbaseBackend::post(const std::string& path, const Json& body) {
-    http::Request request = signed_request(path, {}, body.write());
+Answer<Json> CoinbaseBackend::post(const std::string& path, const Json& body, std::int64_t expiry) {
+    http::Request request = signed_request(path, {}, body.write(), expiry);
     request.is_sent_once = true;
     return send(std::move(request));
 }
@@ -178,11 +178,13 @@ Answer<std::string> CoinbaseBackend::place(const LiveOrder& order) {
         name = kConfigurations[1].name;
         terms["limit_price"] = grid->price_text(order.price);
     }
-    const Answer<Json> answer =
-        post("/orders", Json::Object{{"client_order_id", order.client_id},
-                                     {"product_id", order.symbol.str()},
-                                     {"side", order.side == Side::buy ? "BUY" : "SELL"},
-                                     {"order_configuration", Json::Object{{name, terms}}}});
+    // Orders have no deadline here. But one that comes when its token has run out is refused.
+    const Answer<Json> answer = post("/orders",
+                                     Json::Object{{"client_order_id", order.client_id},
+                                                  {"product_id", order.symbol.str()},
+                                                  {"side", order.side == Side::buy ? "BUY" : "SELL"},
+                                                  {"order_configuration", Json::Object{{name, terms}}}},
+                                     order.expiry);
     if (!answer) return std::unexpected(answer.error());
     if (is_true((*answer)["success"])) {
         const std::string id = text_of((*answer)["success_response"]["order_id"]);

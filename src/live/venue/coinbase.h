@@ -29,9 +29,10 @@ public:
 private:
     using Query = std::vector<std::pair<std::string, std::string>>;
 
-    http::Request signed_request(const std::string& path, Query query, const std::string& body = {}) const;
+    http::Request signed_request(const std::string& path, Query query, const std::string& body = {},
+                                 std::int64_t expiry = 0) const;
     Answer<Json> get(const std::string& path, const Query& query);
-    Answer<Json> post(const std::string& path, const Json& body);
+    Answer<Json> post(const std::string& path, const Json& body, std::int64_t expiry = 0);
     Answer<std::vector<Json>> list_orders(Query query, std::int64_t since);
 
     Answer<Json> unwrap(int status, const Json& answer) const override;

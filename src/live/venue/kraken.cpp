@@ -84,7 +84,8 @@ Answer<Json> KrakenBackend::unwrap(int status, const Json& answer) const {
         if (answer.object() && answer.object()->contains("result")) return answer["result"];
         return decode_error("response carries neither `error` nor `result`", Sense::unclear);
     }
-    const std::string text = joined(errors, ", ");
+    std::string text = joined(errors, ", ");
+    if (text.contains("Invalid nonce")) text += " — another program uses this API key: give each its own";
     const bool is_too_often = text.contains("Rate limit") || text.contains("Temporary lockout");
     const bool is_unclear =
         text.contains("EService:") || text.contains("Internal error") || text.contains("Invalid nonce");
@@ -197,7 +198,8 @@ Answer<std::string> KrakenBackend::place(const LiveOrder& order) {
               {"ordertype", std::ranges::find(kOrderTypes, kind, &OrderType::kind)->word},
               {"volume", grid->size_text(order.units)},
               {"cl_ord_id", order.client_id},
-              {"deadline", iso_time(order.expiry)}};
+              {"deadline", iso_time(order.expiry)},
+              {"oflags", "fciq"}};  // the fee in money, also that of a sale: it would take coins of a position
     if (order.rests()) form.push_back({"price", grid->price_text(order.price)});
     http::Request request = signed_request("/0/private/AddOrder", form);
     request.is_sent_once = true;

@@ -1,5 +1,6 @@
 // A client id that is used again gives the old order, and lists go on by a cursor.
 #include "base/numbers.h"
+#include "live/signatures.h"
 #include "live/venue/backend.h"
 #include "servers.h"
 
@@ -70,6 +71,19 @@ http::Response place(Exchange& exchange, const Json& body) {
     return answer(Json::Object{{"success", false}, {"error_response", Json::Object{{"message", error}}}});
 }
 
+// Whether the request's token is good now.
+bool is_valid(const http::Request& request, std::int64_t now) {
+    const std::string& token = request.headers.front().value;
+    const std::size_t first = token.find('.') + 1;
+    std::string claims = token.substr(first, token.find('.', first) - first);
+    std::ranges::replace(claims, '-', '+');
+    std::ranges::replace(claims, '_', '/');
+    claims.resize((claims.size() + 3) / 4 * 4, '=');
+    const Json read = *parse_json(*decode_base64(claims));
+    return *parse_num(read["nbf"]) * 1000 <= static_cast<double>(now) &&
+           *parse_num(read["exp"]) * 1000 >= static_cast<double>(now);
+}
+
 }  // namespace
 
 http::Response coinbase_server(Exchange& exchange, const http::Request& request) {
@@ -94,6 +108,7 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
                                    {"price_increment", "0.01"},
                                    {"base_min_size", "0.001"}});
     }
+    if (!is_valid(request, exchange.now)) return {.status = 401, .body = "Unauthorized"};
     if (path == "accounts") {
         const auto row = [](const std::string& currency, double free, double hold) {
             return Json(Json::Object{{"currency", currency},

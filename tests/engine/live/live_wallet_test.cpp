@@ -109,6 +109,19 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
 }
 
 // By hand nobody goes on with the run, but its orders are still there.
+// Venues answer a limited number of requests, and some accounts have traded for years.
+TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
+    for (int trade = 0; trade < 3'000; ++trade) exchange.trade_as_user(coin, trade % 2 ? -1 : 1);
+    market.network.pass(86'400'000);
+    feed(100);
+    feed(100);
+    LiveWallet next = market.open();
+    ASSERT_TRUE(next.restore_state(wallet.snapshot_state()));
+    const std::size_t requests = market.network.requests;
+    ASSERT_TRUE(next.refresh_account());
+    EXPECT_LT(market.network.requests - requests, 15);
+}
+
 TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
     wallet.refresh_account();
     wallet.begin_run({});
@@ -168,6 +181,28 @@ TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
     EXPECT_EQ(sent(), 1);
 }
 
+TEST_P(LiveWallets, TradeWithAWrongClockAndASlowVenue) {
+    market.network.clock_error = -100'000;
+    feed(100);
+    EXPECT_TRUE(wallet.errors().empty()) << wallet.errors().front();
+    for (const std::int64_t slowness : {9'000, 0}) {
+        market.network.slowness = slowness;
+        EXPECT_TRUE(wallet.set_position({coin, exchange.positions[coin] + 1})) << wallet.errors().back();
+    }
+    EXPECT_EQ(sent(), 2);
+}
+
+TEST_P(LiveWallets, GuardWhatIsLeftAfterCoinsWereTakenAway) {
+    if (!GetParam().is_spot) return;  // swaps can't be taken away
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    exchange.positions[coin] = 1.5;
+    feed(100);
+    EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+    EXPECT_EQ(resting(), "sell 1.5 stop at 90");
+}
+
 TEST_P(LiveWallets, SpendNoMoreThanThereIs) {
     feed(100);
     wallet.set(coin, Side::buy, Size::value_fraction(1.0));
@@ -206,6 +241,13 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(resting(), "");
     EXPECT_EQ(answer(wallet.set_limit(coin, Side::buy, Size::units(1), 0)), text(WalletError::venue_failure));
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
+}
+
+TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
+    Marketplace market(venues()[1]);
+    market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds
+    EXPECT_EQ(market.open().refresh_account().error().text,
+              "http 200: EAPI:Invalid nonce — another program uses this API key: give each its own");
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, LiveWallets, testing::ValuesIn(venues()),

@@ -2,6 +2,8 @@
 // delays and breaks what it carries.
 #pragma once
 
+#include <ctime>
+
 #include "exchange.h"
 #include "live/outside.h"
 
@@ -18,7 +20,7 @@ public:
 
     Outside outside() {
         return {[this](http::Request request) { return send(std::move(request)); },
-                [this] { return exchange_.now; },
+                [this] { return exchange_.now + clock_error; },
                 [this](std::chrono::milliseconds pause) { pass(pause.count()); },
                 [this] { return exchange_.random(); }};
     }
@@ -35,7 +37,9 @@ public:
     double faults = 0;  // how often something goes wrong
     double kills = 0;   // and how often the process ends instead
     std::size_t requests = 0;
-    std::int64_t longest_delay = 6'000;
+    std::int64_t longest_delay = 20'000;
+    std::int64_t slowness = 0;     // how long the venue takes for an answer
+    std::int64_t clock_error = 0;  // how far the account's clock is ahead
 
 private:
     struct Delayed {
@@ -59,6 +63,7 @@ private:
                         {exchange_.now + static_cast<std::int64_t>(exchange_.below(longest_delay)),
                          std::move(request)});
                     if (kills > 0 && exchange_.chance(0.5)) throw Killed();
+                    pass(10'000);
                     return http::network_error("timed out");
                 case 2:
                     answer(request);
@@ -77,12 +82,22 @@ private:
         }
         if (faults > 0 && exchange_.chance(0.1)) exchange_.happen();
         const http::Response response = answer(request);
+        pass(slowness);
         may_die();
         if (faults > 0 && exchange_.chance(0.1)) exchange_.trade_on();
         return response;
     }
 
-    http::Response answer(const http::Request& request) { return server_(exchange_, request); }
+    http::Response answer(const http::Request& request) {
+        http::Response response = server_(exchange_, request);
+        // What everybody may read comes out of a cache.
+        const std::time_t age = request.headers.empty() ? 300 : 0, seconds = exchange_.now / 1000 - age;
+        if (age > 0) response.headers.push_back({"age", std::to_string(age)});
+        char date[40];
+        std::strftime(date, sizeof date, "%a, %d %b %Y %T GMT", std::gmtime(&seconds));
+        response.headers.push_back({"date", date});
+        return response;
+    }
 
     void deliver() {
         for (std::size_t i = 0; i < delayed_.size(); ++i) {

@@ -217,6 +217,12 @@ private:
 
 http::Response okx_server(Exchange& exchange, const http::Request& request) {
     exchange.has_children = true;
+    for (const http::Header& header : request.headers) {
+        const bool is_time = header.name == "OK-ACCESS-TIMESTAMP";
+        if (is_time &&
+            (header.value < iso_time(exchange.now - 30'000) || header.value > iso_time(exchange.now + 30'000)))
+            return {.status = 401, .body = R"({"code": "50102", "msg": "Timestamp request expired"})"};
+    }
     return Okx(exchange, request).answer_to(request.address.substr(request.address.find("/api/v5/") + 8));
 }
 
