@@ -189,6 +189,7 @@ def in_lines(rule):
             in_lines("!cross_above {lhs: close, rhs: 5}"),
             ["at long.exit.cross_above, line 5", "the nearest names: `crosses_above`, `above`"],
         ),
+        (in_lines("!gt {lhs: clsoe, rhs: 5}"), ["at long.exit, line 5", "the nearest names: `close`"]),
         (
             in_lines("!gt {lhs: !close {source: !pick {symbol: 600519}}, rhs: 5}"),
             [
