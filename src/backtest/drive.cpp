@@ -39,6 +39,10 @@ public:
     // Between two bars, on an account that has prices already.
     void rebalance_at_once() {
         rebalance();
+        // What is held at a target goes straight there, in place of what the strategy has just ordered.
+        for (const auto& [symbol, units] : options_.closeout.targets) {
+            if (account_.price(symbol)) account_.set_position({symbol, units});
+        }
         book(account_.settle_pending());
         book(account_.poll_fills());
         take_rejections();

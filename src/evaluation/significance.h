@@ -7,7 +7,8 @@
 
 namespace torvex {
 
-// `report` is that of the document on this market, and `config` has passed its check. The reruns trade for free on accounts with these settings.
+// `report` is that of the document on this market, and `config` has passed its check. The reruns trade for free on
+// accounts with these settings.
 MonteCarlo significance_of(const RunReport& report, const StrategyDocument& document, const Market& market,
                            const PaperSettings& account, const MetricSettings& settings,
                            const MonteCarloConfig& config, const std::atomic<bool>& stop);

@@ -10,7 +10,7 @@ namespace torvex {
 // costs: a twin of the run tells.
 struct CostsPaid {
     double commission;
-    MaybeReal slippage;  // what spread and slippage took off the fills; known of whole runs alone
+    MaybeReal slippage;  // what spread and slippage took off the fills
     double total_without;
 };
 

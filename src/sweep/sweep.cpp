@@ -11,7 +11,8 @@ namespace {
 // A run, and its twin on an account without costs where that was asked for.
 struct Runs {
     RunReport run;
-    std::optional<RunReport> free;
+    std::optional<RunReport> free = {};
+    std::vector<double> slippage = {};  // what it had taken from the run before each bar, and in the end
 };
 
 // Cuts both at the same bars, each time further on.
@@ -24,10 +25,9 @@ public:
     RunSlice cut(std::uint64_t start, std::uint64_t end) {
         RunSlice slice = run_.cut(start, end);
         if (!free_) return slice;
-        CostsPaid& paid = slice.costs.emplace(CostsPaid{0.0, {}, free_->cut(start, end).total_return()});
+        const double slippage = runs_.slippage[end] - runs_.slippage[start];
+        CostsPaid& paid = slice.costs.emplace(CostsPaid{0.0, slippage, free_->cut(start, end).total_return()});
         for (const BarFill& fill : slice.fills) paid.commission += fill.fill.commission;
-        const bool is_whole = slice.equity.size() == runs_.run.equity_curve.size();
-        if (is_whole) paid.slippage = runs_.run.slippage_cost;
         return slice;
     }
 
@@ -81,9 +81,10 @@ public:
 
     // One run of a point, with the places for what is said of it.
     Status judge(const Trials::Pair& pair, std::span<Judgement> voices, const std::atomic<bool>& stop) const {
-        Result<RunReport> report = trials_.run(pair, stop);
+        std::vector<double> slippage;
+        Result<RunReport> report = trials_.run(pair, stop, free_ ? &slippage : nullptr);
         if (!report) return std::unexpected(std::move(report.error()));
-        Runs runs{std::move(*report), {}};
+        Runs runs{.run = std::move(*report), .slippage = std::move(slippage)};
         if (free_) {
             Result<RunReport> free = free_->run(pair, stop);
             if (!free) return std::unexpected(std::move(free.error()));

@@ -26,6 +26,36 @@ Status check_member(const StrategyDocument& document, const PanelMember& member)
         carried.empty() ? "nothing" : "`" + joined(carried, "`, `") + "`"));
 }
 
+// Notes before each bar what spread and slippage have taken so far.
+class SlippageLog final : public BarSource {
+public:
+    SlippageLog(std::span<const Snapshot> bars, const Wallet& account, std::vector<double>& taken)
+        : bars_(bars), account_(account), taken_(taken) {}
+
+    const Snapshot* next() override {
+        const Snapshot* bar = bars_.next();
+        if (bar) taken_.push_back(account_.slippage_cost());
+        return bar;
+    }
+    std::size_t size() const override { return bars_.size(); }
+
+private:
+    SnapshotSource bars_;
+    const Wallet& account_;
+    std::vector<double>& taken_;
+};
+
+Result<RunReport> run_with_log(const StrategyDocument& document, const Market& market,
+                               const AccountSettings& settings, const std::atomic<bool>& stop,
+                               std::vector<double>& slippage) {
+    Result<PaperWallet> account = settings.open(market);
+    if (!account) return std::unexpected(std::move(account.error()));
+    SlippageLog bars(market.bars(), *account, slippage);
+    Result<RunReport> report = run_document(document, market, *account, bars, {.stop = &stop});
+    if (report) slippage.push_back(report->slippage_cost);
+    return report;
+}
+
 }  // namespace
 
 std::vector<std::string> Trials::names() const {
@@ -41,25 +71,25 @@ Result<StrategyDocument> Trials::document_of(const Pair& pair) const {
     return StrategyDocument::read(document, kind, params);
 }
 
-Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop) const {
+Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
+                              std::vector<double>* slippage) const {
     const PanelMember& on = members[pair.member];
     const Result<StrategyDocument> strategy = document_of(pair);
     if (!strategy) return std::unexpected(strategy.error());
     const Status status = is_panel ? check_member(*strategy, on) : check_symbols(*strategy, on.market);
     if (!status) return std::unexpected(status.error());
-    Result<RunReport> report = run_document(*strategy, on.market, account, stop);
+    Result<RunReport> report = slippage ? run_with_log(*strategy, on.market, account, stop, *slippage)
+                                        : run_document(*strategy, on.market, account, stop);
     if (!report) return refuse(report.error().text_above_tags());
     return report;
 }
 
-Result<std::uint64_t> Trials::stable_bars(const Pair& pair) const {
-    const Market& market = members[pair.member].market;
+Result<std::uint64_t> Trials::stable_bars(const Pair& pair, const Snapshot& opening) const {
     const Result<StrategyDocument> strategy = document_of(pair);
     if (!strategy) return std::unexpected(strategy.error());
-    const auto built = strategy->build(market.columns(), account.cash);
+    const auto built = strategy->build(members[pair.member].market.columns(), account.cash);
     if (!built) return refuse(built.error().text_above_tags());
-    // Some make the rules of a symbol only when they meet it.
-    if (!market.bars().empty()) (*built)->update(market.bars().front());
+    (*built)->update(opening);
     return (*built)->stable_bars();
 }
 

@@ -48,10 +48,13 @@ struct Trials {
     // Refuses what would make every run impossible.
     Status check() const { return account.check(); }
 
-    Result<RunReport> run(const Pair& pair, const std::atomic<bool>& stop) const;
+    // `slippage`, if asked for, becomes what spread and slippage had taken before each bar, and in the end.
+    Result<RunReport> run(const Pair& pair, const std::atomic<bool>& stop,
+                          std::vector<double>* slippage = nullptr) const;
 
-    // How many of the member's bars the strategy takes until its start no longer shows.
-    Result<std::uint64_t> stable_bars(const Pair& pair) const;
+    // How many of the member's bars the strategy takes until its start no longer shows. Some strategies make the
+    // rules of a symbol only when they meet it: `opening` is a bar that has them all.
+    Result<std::uint64_t> stable_bars(const Pair& pair, const Snapshot& opening) const;
 
     // Works on many pairs on all threads, until one is refused. Of several that are it is the first, however many
     // threads there are.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <unordered_set>
 
 #include "base/text.h"
 #include "metrics/returns.h"
@@ -87,11 +88,27 @@ private:
     std::vector<std::vector<std::optional<Stretch>>> stretches_;  // of each fold, those of the members
 };
 
+// The first bar of a market, and with it the first of each symbol that comes later.
+Snapshot opening_of(const Market& market) {
+    Snapshot opening;
+    std::unordered_set<Symbol> met;
+    for (const Snapshot& bar : market.bars()) {
+        if (met.empty()) opening = bar;
+        bar.each_symbol([&](const Symbol& symbol, const Atom& atom) {
+            if (met.insert(symbol).second && !opening.atom_of(symbol)) opening.push(symbol, {}, atom);
+        });
+        if (met.size() == market.series().size()) break;
+    }
+    return opening;
+}
+
 // The bars that the slowest strategy of the grid takes to get ready.
 SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {
+    std::vector<Snapshot> openings;
+    for (const PanelMember& member : trials.members) openings.push_back(opening_of(member.market));
     std::atomic<std::uint64_t> most = 0;
     const auto count = [&](const Trials::Pair& pair) -> Status {
-        const Result<std::uint64_t> bars = trials.stable_bars(pair);
+        const Result<std::uint64_t> bars = trials.stable_bars(pair, openings[pair.member]);
         if (!bars) return std::unexpected(bars.error());
         for (std::uint64_t known = most; known < *bars && !most.compare_exchange_weak(known, *bars);) {
         }

@@ -1,9 +1,12 @@
 """Runs with the interpreter lock released: how Ctrl-C, the user's own exceptions and the program's end stop them."""
 
+import signal
 import subprocess
 import sys
 
 import pytest
+from samples import CANDLES
+from torvex import MonteCarloConfig, PaperWallet, Snapshot, load_spec
 
 long_runs = pytest.importorskip("long_runs", reason="`make test` builds this module")
 
@@ -33,6 +36,32 @@ def test_a_signal_takes_the_place_of_what_a_sweep_ends_with():
     assert long_runs.sweep(signals=0) == 42
     with pytest.raises(KeyboardInterrupt):
         long_runs.sweep(signals=2)
+
+
+@pytest.mark.parametrize(
+    "method, repeats, options",
+    [
+        ("run_resumable", 5000, {}),
+        ("warm_up", 5000, {}),
+        ("evaluate", 5000, {}),
+        ("evaluate", 1, {"montecarlo": MonteCarloConfig(permutations=1_000_000)}),
+    ],
+)
+def test_a_signal_ends_the_run_of_a_document(method, repeats, options):
+    def days():
+        yield from [Snapshot({"BTC": candle}) for candle in CANDLES] * repeats
+        signal.setitimer(signal.ITIMER_REAL, 0.05)  # the run begins now
+
+    wallet = PaperWallet(1000.0)
+    before = wallet.snapshot_state()
+    handler = signal.signal(signal.SIGALRM, signal.default_int_handler)
+    try:
+        with pytest.raises(KeyboardInterrupt):
+            getattr(load_spec("!ma_crossover {root: BTC, fast: 3, slow: 9}"), method)(wallet, days(), **options)
+    finally:
+        signal.signal(signal.SIGALRM, handler)
+    # A part of a run can be asked for again. An evaluation may have traded.
+    assert method == "evaluate" or wallet.snapshot_state() == before
 
 
 def test_an_exception_of_the_user_is_the_cause_of_the_stop():

@@ -112,6 +112,11 @@ def test_costs_are_told_beside_a_run_without_them():
     drags = [row.metrics["costs.cost_drag_pct"] for row in sweep]
     assert drags == sorted(drags) and drags[0] > 0
     assert sweep[0].metrics["costs.total_commission"] > 0
+    # The windows of a run share out what the whole run paid.
+    for row in optimize(CROSSING, BARS, grid=GRID, costs=costs, windowed=70, best_by="total_slippage_cost"):
+        whole = next(other for other in sweep if other.values == row.values)
+        slippage = sum(window["costs"]["total_slippage_cost"] for window in row.metrics_windowed)
+        assert slippage == pytest.approx(whole.metrics["costs.total_slippage_cost"])
     # Nobody asked for them here, and each would take a second run.
     assert optimize(CROSSING, BARS, grid=GRID, costs=costs)[0].metrics["costs.cost_drag_pct"] is None
 

@@ -36,6 +36,13 @@ def test_without_a_ranking_the_first_point_trades():
     assert optimize(CROSSING, BARS, grid=GRID, walkforward=(0, 100))[0].is_metrics["run"]["bars"] == 0
 
 
+def test_folds_wait_for_the_rules_of_a_symbol_that_comes_late():
+    bars = [{"BTC": atom} if day < 3 else {"BTC": atom, "ETH": atom} for day, atom in enumerate(ATOMS)]
+    rules = "{universe: !any_of [%s], long: {enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}}"
+    for symbol in ("BTC", "ETH"):
+        assert optimize(rules % symbol, bars, grid=[{"DAYS": [5, 20]}], walkforward=(100, 40)).prefix_skip == 20
+
+
 def test_a_walk_forward_over_a_panel():
     late = [{"ETH": atom} for atom in ATOMS[150:]]
     result = optimize(

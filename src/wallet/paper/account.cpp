@@ -38,10 +38,6 @@ std::vector<Symbol> Account::closing_order(std::span<const Units> open) const {
     return {symbols.begin(), symbols.end()};
 }
 
-bool Account::is_untouched() const {
-    return positions.empty() && pending.empty() && protective.empty() && limits.empty();
-}
-
 void Account::drop_all_orders() {
     pending.clear();
     protective.clear();

@@ -108,7 +108,6 @@ struct Account {
         protective.erase_if(symbol, [&](Protective& legs) { return legs.drop(is_to_go); });
     }
 
-    bool is_untouched() const;  // nothing held, and no order working
     void drop_all_orders();
 
     static constexpr const char* name = "struct WalletSnapshot";

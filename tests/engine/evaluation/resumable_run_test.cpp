@@ -107,6 +107,46 @@ TEST(ResumableRun, TradesLikeTheWholeRunHoweverItIsCut) {
     EXPECT_GT(fills, 10'000u);
 }
 
+// What a run is asked for after some of its bars belongs to it, however these are cut. It is the same with the last of
+// them as after it, but for a rebalance, whose orders fill on the next bar or at once.
+TEST(ResumableRun, GoesOnFromItsInstructionsHoweverItIsCut) {
+    std::size_t followed = 0;
+    for (std::uint64_t seed = 0; seed < 300; ++seed) {
+        Dice dice(seed);
+        const RandomDocument random = random_document(dice);
+        const std::vector<Snapshot> bars = random_market(dice, 120);
+        const PaperWallet opened = random_account(dice);
+        const auto next = [&](const std::optional<RunState>& state, std::size_t from, std::size_t to,
+                              const Closeout& closeout = {}) -> std::optional<RunState> {
+            PaperWallet account = opened;
+            const auto part = run_part(random.document, std::span(bars).subspan(from, to - from), account,
+                                       state ? &*state : nullptr, closeout);
+            if (!part || part->report.ruin_bar) return {};
+            return *RunState::read(part->state.write());
+        };
+        std::optional<RunState> state;
+        for (std::size_t from = 0, to; from < bars.size(); from = to, ++followed) {
+            to = std::min(from + 2 + dice.below(40), bars.size());
+            Closeout closeout{.flattens = dice.one_in(3)};
+            if (!closeout.flattens) {
+                closeout.rebalances = dice.one_in(2);
+                closeout.targets = {{dice.one_in(2) ? btc : eth, dice.real(-3, 3)}};
+            }
+            const auto whole = next(state, from, to, closeout);
+            if (!whole) break;
+            const std::size_t cut = to - 1;
+            const auto before = cut > from ? next(state, from, cut) : state;
+            ASSERT_EQ(next(before, cut, to, closeout), whole) << "seed " << seed << "\n" << random.text;
+            if (!closeout.rebalances) {
+                const auto after = next(next(state, from, to), to, to, closeout);
+                ASSERT_EQ(after, whole) << "seed " << seed << "\n" << random.text;
+            }
+            state = whole;
+        }
+    }
+    EXPECT_GT(followed, 1000u);
+}
+
 // The document reads a column, its size a price, and its stop what was paid: all of that goes on without a bar.
 TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
     SchemaBuilder columns;
@@ -142,6 +182,11 @@ TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
     EXPECT_TRUE(next({}, {.targets = held}).starts_with("buy 3.5 BTC at 100, "));
     EXPECT_TRUE(next(bars_at({85})).starts_with("sell 8 BTC at 85, stop "));
     EXPECT_EQ(account.position(btc).units, 1);
+    // The strategy would enter anew, but what is held at a target goes straight there.
+    const Closeout both{.rebalances = true, .targets = {{btc, 2.0}}};
+    const std::string bought = next({}, both);
+    EXPECT_TRUE(bought.starts_with("buy 2 BTC at 85, ")) << bought;
+    EXPECT_EQ(next({}, both), "");
 }
 
 }  // namespace
