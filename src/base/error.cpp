@@ -30,6 +30,8 @@ std::string Refusal::text_above_tags() const {
 Refusal Refusal::with_tags_below() const {
     Refusal reworded(text_above_tags());
     for (std::string& note : notes()) reworded = std::move(reworded).noting(std::move(note));
+    for (const std::string& step : std::views::reverse(path()))
+        reworded = std::move(reworded).within_field(step);
     return reworded;
 }
 

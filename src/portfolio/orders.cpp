@@ -15,8 +15,21 @@ struct Net {
         flow.moves.push_back(move);
         flow.delta += move.delta;
     }
-    double target() const { return held + flow.delta; }
-    double growth() const { return std::fmax(std::fabs(target()) - std::fabs(held), 0.0); }
+    // Of a position that all leave, roundings may remain.
+    double target() const {
+        const double units = held + flow.delta;
+        return is_flat(units, held) ? 0.0 : units;
+    }
+    double growth() const {
+        const double growth = std::fabs(target()) - std::fabs(held);
+        return is_flat(growth, held) ? 0.0 : std::fmax(growth, 0.0);
+    }
+    // Whether the children can trade it all with each other.
+    bool is_crossed() const {
+        double most = 0.0;
+        for (const Flow::Move& move : flow.moves) most = std::fmax(most, std::fabs(move.delta));
+        return is_flat(flow.delta, most) && !is_flat(most);
+    }
 };
 
 SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
@@ -103,8 +116,7 @@ void Clearing::submit_orders(Wallet& account) {
             if (replaced->order) account.cancel(*replaced->order);
             waiting.erase(flow.symbol);
         }
-        const auto trades = [](const Flow::Move& move) { return !is_flat(move.delta); };
-        if (is_flat(flow.delta) && std::ranges::any_of(flow.moves, trades)) {
+        if (net->is_crossed()) {
             crossed[flow.symbol] = std::move(flow);
         } else if (const Submission order = send(account, *net, marks(flow.symbol), equity, is_tight)) {
             flow.order = *order;

@@ -1,9 +1,11 @@
 """Documents of portfolios: how they share the capital out, and what is refused."""
 
+import random
+
 import pytest
 from helpers import raises
 from samples import CANDLES
-from torvex import PaperWallet, SpecError, check_spec, load_spec
+from torvex import Candle, PaperWallet, SpecError, check_spec, load_spec
 
 BARS = [{"A": candle, "B": other} for candle, other in zip(CANDLES, reversed(CANDLES))]
 
@@ -113,3 +115,26 @@ def test_symbols_that_the_bars_never_carry_are_refused():
 def test_a_check_leaves_open_what_is_not_known_yet(document, types, is_built):
     check = check_spec(document)
     assert (check.kind, check.param_types, check.built) == ("portfolio", types, is_built)
+
+
+# --- orders ---
+
+
+def test_a_cheap_coin_is_traded_like_a_dear_one():
+    """Its units are billions, and so are what roundings leave of them."""
+    chance, prices, rows = random.Random(6), [100.0, 100.0], []
+    for _ in range(400):
+        opens, prices = prices, [price * (1 + chance.uniform(-0.02, 0.02)) for price in prices]
+        rows.append(list(zip("AB", opens, prices)))
+    trends = ["root: A, fast: 3, slow: 10", "root: B, fast: 2, slow: 5", "root: A, fast: 2, slow: 7"]
+    children = ", ".join(f"{{strategy: !ma_crossover {{{trend}}}}}" for trend in trends)
+    spec = load_spec(f"children: [{children}]\nrebalance_on: !every 11")
+
+    def candle(opened, closed):
+        return Candle(opened, max(opened, closed), min(opened, closed), closed, 1.0)
+
+    def curve(scale):
+        bars = [{name: candle(opened * scale, closed * scale) for name, opened, closed in row} for row in rows]
+        return spec.run(PaperWallet(10_000.0), bars).equity_curve
+
+    assert curve(1e-7) == pytest.approx(curve(100.0), rel=1e-12)

@@ -189,6 +189,7 @@ def in_lines(rule):
             in_lines("!cross_above {lhs: close, rhs: 5}"),
             ["at long.exit.cross_above, line 5", "the nearest names: `crosses_above`, `above`"],
         ),
+        (in_lines("!gt {lhs: clsoe, rhs: 5}"), ["at long.exit, line 5", "the nearest names: `close`"]),
         (
             in_lines("!gt {lhs: !close {source: !pick {symbol: 600519}}, rhs: 5}"),
             [
@@ -207,14 +208,29 @@ def test_the_notes_of_a_fault(document, notes):
     assert caught.value.__notes__ == notes
 
 
-def test_the_notes_of_a_run():
-    for rule, note in (
-        ("!eq {lhs: !get {key: venue}, rhs: high}", "`high` names a tag; as a text it is `!value high`"),
-        ("!gt {lhs: !get {key: x}, rhs: 1}", None),
-    ):
-        with pytest.raises(SpecError) as caught:
-            run(load_spec(in_lines(rule)), SNAPSHOTS)
-        assert getattr(caught.value, "__notes__", []) == ([note] if note else [])
+@pytest.mark.parametrize(
+    "document, notes",
+    [
+        (
+            in_lines("!eq {lhs: !get {key: venue}, rhs: high}"),
+            ["at long.exit.eq.rhs.high", "`high` names a tag; as a text it is `!value high`"],
+        ),
+        (
+            in_lines("!not {any: [false, gt: {lhs: !get {key: x}, rhs: 1}]}"),
+            ["at long.exit.not.any.[1].gt.lhs.get"],
+        ),
+        ("long: {enter: true, stop_loss: !get {key: x}}", ["at long.stop_loss.get"]),
+        (
+            "children:\n  - strategy: !buy_and_hold {root: BTC}\n"
+            "  - strategy: {root: BTC, long: {enter: true}, sizing: !get {key: x}}",
+            ["at children.[1].strategy.sizing.get"],
+        ),
+    ],
+)
+def test_the_notes_of_what_only_a_run_can_refuse(document, notes):
+    with pytest.raises(SpecError) as caught:
+        run(load_spec(document), SNAPSHOTS)
+    assert caught.value.__notes__ == notes
 
 
 # --- running ---

@@ -5,11 +5,11 @@ namespace torvex::python {
 
 void raise_spec_error(const Refusal& refusal, const DocumentText* document) {
     std::vector<std::string> notes = refusal.notes();
-    if (document) {
-        const std::vector<std::string> path = refusal.path();
-        if (!path.empty()) notes.insert(notes.begin(), place_of(path, document->text, document->access));
-        if (!document->advice.empty()) notes.emplace_back(document->advice);
+    if (const std::vector<std::string> path = refusal.path(); !path.empty()) {
+        notes.insert(notes.begin(),
+                     document ? place_of(path, document->text, document->access) : place_of(path));
     }
+    if (document && !document->advice.empty()) notes.emplace_back(document->advice);
     raise_with_notes(error_class(ErrorClass::SpecError), refusal.text(), notes);
 }
 

@@ -231,11 +231,14 @@ Result<Json> load_document(std::string_view text, std::string_view label,
     });
 }
 
+std::string place_of(std::span<const std::string> path) {
+    return fill("at {}", clipped(joined(path, "."), 200));
+}
 std::string place_of(std::span<const std::string> path, std::string_view text,
                      const std::optional<ImportAccess>& access) {
     const std::string line = access ? Importer(access->root).line_of(path, text, access->base)
                                     : fill("line {}", find_written(text, path).line);
-    return fill("at {}, {}", clipped(joined(path, "."), 200), line);
+    return fill("{}, {}", place_of(path), line);
 }
 
 }  // namespace torvex

@@ -20,7 +20,9 @@ struct ImportAccess {
 Result<Json> load_document(std::string_view text, std::string_view label,
                            const std::optional<ImportAccess>& access);
 
-// Where a document says what a path of keys and tags leads to: "at long.exit, line 3 of /strategies/trend.yml".
+// Where a document says what a path of keys and tags leads to: "at long.exit, line 3 of /strategies/trend.yml", or
+// "at long.exit" where its text is no longer at hand.
+std::string place_of(std::span<const std::string> path);
 std::string place_of(std::span<const std::string> path, std::string_view text,
                      const std::optional<ImportAccess>& access);
 

@@ -5,16 +5,17 @@
 namespace torvex {
 namespace {
 
-// How many letters have to be put in, left out or changed.
+// How many letters have to be put in, left out or changed, or swapped with the next.
 std::size_t distance(std::string_view left, std::string_view right) {
-    std::vector<std::size_t> row(right.size() + 1);
+    std::vector<std::size_t> before, above, row(right.size() + 1);
     std::ranges::generate(row, [next = std::size_t{0}]() mutable { return next++; });
     for (std::size_t i = 0; i < left.size(); ++i) {
-        std::size_t diagonal = std::exchange(row[0], i + 1);
+        before = std::exchange(above, std::exchange(row, std::vector(row.size(), i + 1)));
         for (std::size_t j = 0; j < right.size(); ++j) {
-            const std::size_t changed = diagonal + (left[i] != right[j]);
-            diagonal = row[j + 1];
-            row[j + 1] = std::min({changed, row[j] + 1, row[j + 1] + 1});
+            const std::size_t changed = above[j] + (left[i] != right[j]);
+            row[j + 1] = std::min({changed, row[j] + 1, above[j + 1] + 1});
+            const bool is_swapped = i > 0 && j > 0 && left[i] == right[j - 1] && left[i - 1] == right[j];
+            if (is_swapped) row[j + 1] = std::min(row[j + 1], before[j - 1] + 1);
         }
     }
     return row.back();

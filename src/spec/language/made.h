@@ -162,11 +162,11 @@ constexpr auto fields_for(std::type_identity<std::tuple<Parameters...>>) {
     return suits;
 }
 
-// Hands the fields out, one parameter after another.
+// Hands the fields out, one parameter after another. Where they are written by their names, refusals tell these.
 class Fields {
 public:
-    Fields(const Written& written, const Places& places, Builder& builder)
-        : written_(written), next_(places.begin()), builder_(builder) {}
+    Fields(const Written& written, const Places& places, Builder& builder, bool are_named = true)
+        : written_(written), next_(places.begin()), builder_(builder), are_named_(are_named) {}
 
     // What parameters of these types are given, up to the first refusal.
     template <class... Parameters>
@@ -191,7 +191,10 @@ private:
     template <class Parameter>
     auto take() {
         if constexpr (TakesField<Parameter>) {
-            return as_result(Given<Parameter>::take(written_.values()[*next_++], builder_));
+            const std::size_t field = *next_++;
+            auto taken = as_result(Given<Parameter>::take(written_.values()[field], builder_));
+            if (!taken && are_named_) taken = within_field(written_.fields()[field].name, std::move(taken));
+            return taken;
         } else {
             return as_result(Given<Parameter>::take(builder_));
         }
@@ -200,6 +203,7 @@ private:
     const Written& written_;
     Places::const_iterator next_;
     Builder& builder_;
+    bool are_named_;
 };
 
 // --- chains -----------------------------------------------------------------------------------------------
@@ -260,7 +264,7 @@ struct MakerOf<maker> {
 
     template <std::size_t line>
     static Result<AnyChain> build(const Node& node, Builder& builder) {
-        Fields fields(node, node.tag().places, builder);
+        Fields fields(node, node.tag().places, builder, node.tag().form.shape == Form::map);
         auto sources = fields.take_all(std::type_identity<Sources>());
         if (!sources) return std::unexpected(std::move(sources.error()));
         auto others = fields.take_all(std::type_identity<Others>());

@@ -1,6 +1,7 @@
 #include "spec/language/node.h"
 
 #include "base/text.h"
+#include "spec/language/advice.h"
 
 namespace torvex {
 namespace {
@@ -28,18 +29,22 @@ std::string names_of(std::span<const PayloadType> types) {
 }
 
 // A word that names no tag was read as a text, which is seldom meant where a text does not fit.
-std::string hint_for(const Node& expression) {
-    if (expression.tag().yields.rule != Yields::literal || expression.values().empty()) return "";
+std::unexpected<Refusal> refuse_output(const Node& expression, std::string reason) {
+    if (expression.tag().yields.rule != Yields::literal || expression.values().empty()) return refuse(reason);
     const std::string* word = std::get<Json>(expression.values()[0]).text();
-    if (!word || find_expression_tag(*word)) return "";
-    return fill(" — `{}` names no tag, so it was read as a string constant", *word);
+    if (!word || find_expression_tag(*word)) return refuse(reason);
+    Refusal refusal(reason + fill(" — `{}` names no tag, so it was read as a string constant", *word));
+    std::vector<std::string_view> names;
+    std::ranges::transform(expression_tags(), std::back_inserter(names), &Tag::name);
+    const std::string nearest = nearest_names(*word, names);
+    return std::unexpected(nearest.empty() ? std::move(refusal) : std::move(refusal).noting(nearest));
 }
 
 Status check_part(const Node& node, std::string_view slot, Slot wanted, const Node& part) {
     const std::span<const PayloadType> types = admitted(wanted);
     if (types.empty() || !part.type() || std::ranges::count(types, *part.type())) return {};
-    return refuse(fill("!{}'s `{}` expects a {} source, but !{} produces {}{}", node.tag().name, slot,
-                       names_of(types), part.tag().name, type_name(*part.type()), hint_for(part)));
+    return refuse_output(part, fill("!{}'s `{}` expects a {} source, but !{} produces {}", node.tag().name,
+                                    slot, names_of(types), part.tag().name, type_name(*part.type())));
 }
 
 // The expressions in a list of records are their values.
@@ -94,8 +99,9 @@ Status check_parts(const Node& node) {
 
 Status expect_output(const Node& expression, PayloadType required) {
     if (!expression.type() || *expression.type() == required) return {};
-    return refuse(fill("!{} produces {}, but a {}-valued expression is required here{}", expression.tag().name,
-                       type_name(*expression.type()), type_name(required), hint_for(expression)));
+    return refuse_output(
+        expression, fill("!{} produces {}, but a {}-valued expression is required here", expression.tag().name,
+                         type_name(*expression.type()), type_name(required)));
 }
 
 std::vector<SlotDemand> slot_demands(std::string_view name) {

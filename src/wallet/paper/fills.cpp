@@ -44,7 +44,9 @@ struct Outcome {
 Outcome outcome_of(const Desk& desk, const Execution& order, const Deal& deal, const OtherPositions& rest) {
     const double before = desk.account.position(order.symbol), after = before + (order.target - order.held);
     const double equity = before * deal.price + desk.account.funds + rest.value - deal.commission;
-    return {after, std::fabs(after) * deal.price, equity, std::fabs(after) > std::fabs(before)};
+    // A position that only changes its side is as large as before, whatever the roundings.
+    const double growth = std::fabs(after) - std::fabs(before);
+    return {after, std::fabs(after) * deal.price, equity, growth > 0.0 && !is_flat(growth, before)};
 }
 
 std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order, const Deal& deal,

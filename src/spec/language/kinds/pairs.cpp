@@ -51,13 +51,14 @@ Status check_spreads(const Record& document) {
 Result<TradeRules> rules_of(const Record& document, const BuildContext& context) {
     const RecordPtr &long_record = document.record("long_spread"), &shorts = document.record("short_spread");
     const Written& longs = long_record ? static_cast<const Written&>(*long_record) : document;
+    const std::string_view long_name = long_record ? "long_spread" : "", short_name = "short_spread";
     TradeRules rules;
     RulesBuilder builder(context);
-    builder.take_signals(longs, rules.longs());
-    if (shorts) builder.take_signals(*shorts, rules.shorts());
+    builder.take_signals(long_name, longs, rules.longs());
+    if (shorts) builder.take_signals(short_name, *shorts, rules.shorts());
     builder.read_position({});
-    builder.take_levels(longs, rules.longs());
-    if (shorts) builder.take_levels(*shorts, rules.shorts());
+    builder.take_levels(long_name, longs, rules.longs());
+    if (shorts) builder.take_levels(short_name, *shorts, rules.shorts());
     builder.read_position(context.position);
     builder.take(document, "sizing", rules.sizing);
     return builder.finished(std::move(rules));

@@ -142,7 +142,12 @@ Result<Children> build_children(const Records& children, const std::vector<Joint
              .book = books[row],
              .refused_a_stand_in = context.refused_a_stand_in,
              .count = context.count});
-        if (!strategy) return std::unexpected(std::move(strategy.error()));
+        if (!strategy) {
+            return std::unexpected(std::move(strategy.error())
+                                       .within_field("strategy")
+                                       .within_field(fill("[{}]", row))
+                                       .within_field("children"));
+        }
         built.emplace_back(name_of(children, row), std::move(*strategy));
     }
     return built;
@@ -154,7 +159,7 @@ Result<Shares> build_shares(const Records& children, const Json& weights, const 
     for (std::size_t row = 0; row < children.size() && !weights.is_null(); ++row) {
         context.book = books[row];
         Result<Source> share = share_of(children, row, weights, context);
-        if (!share) return std::unexpected(std::move(share.error()));
+        if (!share) return std::unexpected(std::move(share.error()).within_field("weights"));
         shares.push_back(std::move(*share));
     }
     return shares;

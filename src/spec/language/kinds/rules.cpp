@@ -6,14 +6,19 @@ Result<NodePtr> RulesBuilder::expression(const Written& fields, std::string_view
     if (const NodePtr& node = fields.node(name)) return node;
     Result<NodePtr> read = builder_.filled(fields.scalar(name));
     if (read) return read;
-    return within(fill("{} {}{}{} template build failed for symbol {}: ", names_.kind, side_, name,
-                       is_signal ? " signal" : "", quoted(builder_.context().symbol->str())),
+    return within(fill("{} {}{}{}{} template build failed for symbol {}: ", names_.kind, side_,
+                       side_.empty() ? "" : names_.between, name, is_signal ? " signal" : "",
+                       quoted(builder_.context().symbol->str())),
                   std::move(read));
 }
 
 template <class Out>
 void RulesBuilder::take(const Written& fields, std::string_view name, Chain<Snapshot, Out>& place) {
-    const auto fail = [&](auto refused) { status_ = std::unexpected(std::move(refused.error())); };
+    const auto fail = [&](auto refused) {
+        Refusal refusal = std::move(refused.error()).within_field(name);
+        if (!side_.empty()) refusal = std::move(refusal).within_field(side_);
+        status_ = std::unexpected(std::move(refusal));
+    };
     if (!status_ || !fields.is_written(name)) return;
     const Result<NodePtr> written = expression(fields, name, std::is_same_v<Out, bool>);
     if (!written) return fail(written);
@@ -30,13 +35,17 @@ void RulesBuilder::take(const Written& fields, std::string_view name, std::optio
     if (fields.is_written(name)) take(fields, name, level.emplace(constant_source(0.0)));
 }
 
-void RulesBuilder::take_signals(const Written& side, SideRules& rules) {
+void RulesBuilder::take_signals(std::string_view name, const Written& side, SideRules& rules) {
+    side_ = name;
     take(side, "enter", rules.enter);
     take(side, "exit", rules.exit);
+    side_ = {};
 }
-void RulesBuilder::take_levels(const Written& side, SideRules& rules) {
+void RulesBuilder::take_levels(std::string_view name, const Written& side, SideRules& rules) {
+    side_ = name;
     take(side, "stop_loss", rules.stop);
     take(side, "take_profit", rules.target);
+    side_ = {};
 }
 
 void RulesBuilder::take_sides(const Written& document, TradeRules& rules) {
@@ -44,11 +53,9 @@ void RulesBuilder::take_sides(const Written& document, TradeRules& rules) {
         const std::string_view name = side == Side::buy ? "long" : "short";
         const RecordPtr& written = document.record(name);
         if (!written) continue;
-        side_ = std::string(name).append(names_.between);
-        take_signals(*written, rules.on(side));
-        take_levels(*written, rules.on(side));
+        take_signals(name, *written, rules.on(side));
+        take_levels(name, *written, rules.on(side));
     }
-    side_.clear();
 }
 
 Result<Signal> gate_of(const Record& document, const BuildContext& context, Signal otherwise) {

@@ -55,8 +55,10 @@ public:
     template <class Out>
     void take(const Written& fields, std::string_view name, Chain<Snapshot, Out>& place);
     void take(const Written& fields, std::string_view name, std::optional<Source>& level);
-    void take_signals(const Written& side, SideRules& rules);
-    void take_levels(const Written& side, SideRules& rules);
+
+    // Of one side, by the name of its record, if it has one.
+    void take_signals(std::string_view name, const Written& side, SideRules& rules);
+    void take_levels(std::string_view name, const Written& side, SideRules& rules);
 
     // Both sides of a document that calls them `long` and `short`.
     void take_sides(const Written& document, TradeRules& rules);
@@ -73,7 +75,7 @@ private:
 
     Builder builder_;
     TemplateNames names_;
-    std::string side_;  // which is being taken
+    std::string_view side_;  // which is being taken
     Status status_;
 };
 
