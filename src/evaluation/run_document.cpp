@@ -3,12 +3,24 @@
 #include "base/text.h"
 
 namespace torvex {
-Status check_symbols(const StrategyDocument& document, const Market& market) {
-    std::set<std::string> missing = document.trades(), carried;
-    for (const Market::Series& series : market.series()) missing.erase(series.symbol.str());
-    if (missing.empty()) return {};
-    for (const Market::Series& series : market.series()) carried.insert(series.symbol.str());
 
+std::set<std::string> missing_symbols(const StrategyDocument& document, const Market& market) {
+    std::set<std::string> missing = document.trades();
+    for (const Market::Series& series : market.series()) missing.erase(series.symbol.str());
+    return missing;
+}
+
+std::set<std::string> carried_symbols(const Market& market) {
+    std::set<std::string> carried;
+    for (const Market::Series& series : market.series()) carried.insert(series.symbol.str());
+    return carried;
+}
+
+Status check_symbols(const StrategyDocument& document, const Market& market) {
+    const std::set<std::string> missing = missing_symbols(document, market);
+    if (missing.empty()) return {};
+
+    const std::set<std::string> carried = carried_symbols(market);
     const auto listed = [](const auto& symbols) { return "`" + joined(symbols, "`, `") + "`"; };
     const bool is_one = missing.size() == 1;
     return refuse(fill(

@@ -7,6 +7,10 @@
 
 namespace torvex {
 
+// The symbols that a document trades and the market never carries; and all that the market does carry.
+std::set<std::string> missing_symbols(const StrategyDocument& document, const Market& market);
+std::set<std::string> carried_symbols(const Market& market);
+
 // Refuses bars that never carry a symbol which the document trades: the run would tell of no trade and no error.
 Status check_symbols(const StrategyDocument& document, const Market& market);
 

@@ -10,12 +10,9 @@ namespace {
 
 // A member that lacks a symbol would tell of no trade, and count in the panel's mean all the same.
 Status check_member(const StrategyDocument& document, const PanelMember& member) {
-    std::set<std::string> missing = document.trades(), carried;
-    for (const Market::Series& series : member.market.series()) {
-        missing.erase(series.symbol.str());
-        carried.insert(series.symbol.str());
-    }
+    const std::set<std::string> missing = missing_symbols(document, member.market);
     if (missing.empty()) return {};
+    const std::set<std::string> carried = carried_symbols(member.market);
     return refuse(fill(
         "panel member `{}` has no bars for `{}` — that member's stream carries {}. A named symbol absent from "
         "a stream reads `None` on every bar, so this member would report a flat zero-trade backtest and still "
