@@ -50,7 +50,7 @@ void on_all_cores(const char* name, std::size_t count, std::size_t points) {
 
 const Comparisons sweeps([] {
     on_all_cores("a sweep of 5,000 bars, on 8 cores against one", 5000, 400);
-    on_all_cores("a sweep of 200 bars, on 8 cores against one", 200, 2000);
+    on_all_cores("a sweep of 200 bars, on 8 cores against one", 200, 8000);
 
     const std::vector<Snapshot> market = bars(5000);
     Trials one = trials(market, 40);

@@ -98,6 +98,22 @@ const Json& Json::operator[](std::string_view key) const {
     return kNull;
 }
 
+Json Json::unshared() const {
+    if (text()) return *text();
+    if (list()) {
+        List items;
+        items.reserve(list()->size());
+        for (const Json& item : *list()) items.push_back(item.unshared());
+        return items;
+    }
+    if (object()) {
+        Object members;
+        for (const auto& [key, value] : *object()) members.emplace_hint(members.end(), key, value.unshared());
+        return members;
+    }
+    return *this;
+}
+
 std::string Json::write() const {
     std::string text;
     torvex::write(*this, text);

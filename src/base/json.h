@@ -52,6 +52,9 @@ public:
     // The member of an object; null where this is no object or has no such key.
     const Json& operator[](std::string_view key) const;
 
+    // The same value, with none of its parts shared: threads that copy parts of one tree would all count on it.
+    Json unshared() const;
+
     // Compact JSON text with sorted keys.
     std::string write() const;
 

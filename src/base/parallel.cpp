@@ -44,9 +44,10 @@ public:
 
     void run() {
         std::vector<std::jthread> helpers;
-        take_indices([&](std::size_t left) {
-            // Cores that other loops give back meanwhile join in.
-            while (helpers.size() < std::min(left, most_helpers_) && SpareCores::spare.take() &&
+        take_indices([&] {
+            // Cores that other loops give back meanwhile join in. Helpers may take the last index while others are
+            // still being made.
+            while (next_ < count_ && helpers.size() < most_helpers_ && SpareCores::spare.take() &&
                    add_helper(helpers)) {
             }
         });
@@ -60,7 +61,7 @@ private:
         try {
             for (std::size_t i; (i = next_++) < count_;) {
                 if (stop_) throw Stopped("interrupted");
-                before_each(count_ - i - 1);
+                before_each();
                 work_(i);
             }
         } catch (...) {
@@ -73,7 +74,7 @@ private:
     bool add_helper(std::vector<std::jthread>& helpers) {
         try {
             helpers.emplace_back([this] {
-                take_indices([](std::size_t) {});
+                take_indices([] {});
                 SpareCores::spare.give_back();
             });
             return true;

@@ -1,5 +1,6 @@
 #include "evaluation/run_document.h"
 
+#include "base/lent.h"
 #include "base/text.h"
 
 namespace torvex {
@@ -36,7 +37,8 @@ Status check_symbols(const StrategyDocument& document, const Market& market) {
 
 Result<RunReport> run_document(const StrategyDocument& document, const Market& market, Wallet& account,
                                BarSource& bars, const DriveOptions& options) {
-    const Result<std::unique_ptr<Strategy>> strategy = document.build(market.columns(), account.equity());
+    const Result<std::unique_ptr<Strategy>> strategy =
+        document.build(lent(*market.columns()), account.equity());
     if (!strategy) return std::unexpected(strategy.error());
     return drive(**strategy, bars, account, options);
 }

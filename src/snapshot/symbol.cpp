@@ -1,9 +1,10 @@
 #include "snapshot/symbol.h"
 
+#include <array>
+#include <atomic>
 #include <bit>
 #include <cstring>
-#include <mutex>
-#include <unordered_map>
+#include <memory>
 
 namespace torvex {
 namespace {
@@ -18,11 +19,6 @@ std::uint64_t take(std::string_view& bytes) {
 }
 static_assert(std::endian::native == std::endian::little);
 
-struct HashOfText {
-    using is_transparent = void;
-    std::size_t operator()(std::string_view text) const { return fx_hash(text); }
-};
-
 }  // namespace
 
 std::uint64_t fx_hash(std::string_view bytes) {
@@ -34,12 +30,27 @@ std::uint64_t fx_hash(std::string_view bytes) {
     return state;
 }
 
+// Threads that build strategies ask for names all the time, so nobody waits here: names are only ever put in front
+// of a list that others may be reading.
 const Symbol::Name& Symbol::name_of(std::string_view text) {
-    static std::mutex lock;
-    static auto& names = *new std::unordered_map<std::string, std::uint64_t, HashOfText, std::equal_to<>>;
-    const std::lock_guard guard(lock);
-    const auto known = names.find(text);
-    return known == names.end() ? *names.emplace(text, fx_hash(text)).first : *known;
+    struct Entry {
+        Name name;
+        const Entry* next;
+    };
+    static constinit std::array<std::atomic<const Entry*>, 1 << 16> lists;
+
+    const std::uint64_t hash = fx_hash(text);
+    std::atomic<const Entry*>& list = lists[hash >> 48];
+    std::unique_ptr<Entry> added;
+    while (true) {
+        const Entry* first = list;
+        for (const Entry* entry = first; entry; entry = entry->next) {
+            if (entry->name.first == text) return entry->name;
+        }
+        if (!added) added.reset(new Entry{Name(text, hash), nullptr});
+        added->next = first;
+        if (list.compare_exchange_strong(first, added.get())) return added.release()->name;
+    }
 }
 
 }  // namespace torvex

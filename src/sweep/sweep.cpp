@@ -193,9 +193,9 @@ SearchResult<Sweep> sweep(const Trials& trials, SweepSettings settings, const st
 
     Sweep sweep{trials.grid, trials.names(), std::move(settings), {}, {}};
     sweep.judgements.resize(trials.grid.size());
-    // All at once it would keep an interruption waiting.
+    // All at once it would keep an interruption waiting. It is too little for more than one thread.
     const auto make_room = [&](std::size_t point) { sweep.judgements[point].resize(judges.voices()); };
-    parallel_for(trials.grid.size(), stop, make_room, trials.most_threads);
+    parallel_for(trials.grid.size(), stop, make_room, 1);
     const auto judge = [&](const Trials::Pair& pair) {
         return judges.judge(pair, sweep.judgements[pair.point], stop);
     };

@@ -65,7 +65,7 @@ std::vector<std::string> Trials::names() const {
 Result<StrategyDocument> Trials::document_of(const Pair& pair) const {
     Params params = grid.params(pair.point);
     if (panel_axis) params.insert_or_assign(*panel_axis, members[pair.member].key);
-    return StrategyDocument::read(document, kind, params);
+    return StrategyDocument::read(document.unshared(), kind, params);
 }
 
 Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/lent.h"
 #include "base/records.h"
 #include "base/text.h"
 #include "spec/document/brief.h"
@@ -106,22 +107,23 @@ Result<Json> read_literal(const Json& written) {
     return numbers;
 }
 
-// The expressions that stand for fields which are left out: every document shares them.
-const FieldValue& default_expression(std::string_view written) {
+// The expression that stands for a field which is left out: every document shares it, for good.
+const Node& default_expression(std::string_view written) {
     static const auto expressions = [] {
-        std::map<std::string_view, FieldValue> expressions;
+        std::map<std::string_view, NodePtr> expressions;
         const auto add = [&](const Tag& tag) {
             for (const WrittenField& field : tag.form.fields()) {
                 if (field.omitted.meaning != Omitted::expression) continue;
                 const std::string_view word = field.omitted.tag.substr(1);
-                expressions.try_emplace(field.omitted.tag, *row_of(field.type).read(Reader(), field, word));
+                const FieldValue read = *row_of(field.type).read(Reader(), field, word);
+                expressions.try_emplace(field.omitted.tag, std::get<NodePtr>(read));
             }
         };
         for (const Tag* tag : expression_tags()) add(*tag);
         for (const Tag& tag : vocabulary_tags()) add(tag);
         return expressions;
     }();
-    return expressions.find(written)->second;
+    return *expressions.find(written)->second;
 }
 
 // What a field is that the author leaves out: its default, or nothing, or a refusal.
@@ -130,7 +132,7 @@ Result<FieldValue> left_out(const WrittenField& field) {
         case Omitted::required:
             return refuse(fill("missing field `{}`", field.name));
         case Omitted::expression:
-            return default_expression(field.omitted.tag);
+            return lent(default_expression(field.omitted.tag));
         case Omitted::integer:
             return Json(static_cast<std::uint64_t>(field.omitted.value));
         case Omitted::real:

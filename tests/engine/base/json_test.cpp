@@ -21,6 +21,7 @@ TEST(Json, WritesWhatItReads) {
         const auto value = parse_json(row.text);
         ASSERT_TRUE(value) << row.text << ": " << value.error().text();
         EXPECT_EQ(value->write(), row.written);
+        EXPECT_EQ(value->unshared(), *value);
     }
 }
 

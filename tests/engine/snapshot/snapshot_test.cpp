@@ -29,6 +29,20 @@ TEST(Symbol, HashesItsBytesInWords) {
     EXPECT_LT(Symbol("BTC"), Symbol("BTCUSDT"));
 }
 
+TEST(Symbol, IsTheSameForThreadsThatNameItAtOnce) {
+    std::vector<std::vector<Symbol>> named(8);
+    {
+        std::vector<std::jthread> threads;
+        for (std::vector<Symbol>& names : named) {
+            threads.emplace_back([&] {
+                for (int i = 0; i < 5000; ++i) names.emplace_back("at once " + std::to_string(i));
+            });
+        }
+    }
+    for (const std::vector<Symbol>& names : named) EXPECT_EQ(names, named[0]);
+    EXPECT_EQ(named[0][4999].str(), "at once 4999");
+}
+
 // Both ways of finding an entry, by scan and by index, on either side of the width from which the index serves.
 TEST(Snapshot, FindsTheFirstMatchAtEveryWidth) {
     std::mt19937 random(5);
