@@ -43,6 +43,11 @@ Column close_of(PyObject* data) {
     return std::move(*close);
 }
 
+// For who passes a frame where several series are read, or a dict of frames: those give their names one by one.
+constexpr const char* kOneDictABar =
+    "pass one dict a bar: `[{\"BTC\": Candle(*bar)} for bar in frame[[\"open\", \"high\", \"low\", \"close\", "
+    "\"volume\"]].to_numpy().tolist()]`";
+
 PyObject* checked_series(PyObject* data) {
     if (!has_columns(data) && !PyDict_Check(data)) return data;
     raise(
@@ -91,11 +96,17 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
     if (!iterator) {
         raise(PyExc_TypeError, "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values");
     }
+    const bool gives_names = has_columns(data) || PyDict_Check(data);
     std::vector<Snapshot> snapshots;
     while (const Ref item = next_item(iterator)) {
         // The interpreter sees no signal while it iterates over a list.
         checked(PyErr_CheckSignals());
-        snapshots.push_back(extract_snapshot(item.get()));
+        try {
+            snapshots.push_back(extract_snapshot(item.get()));
+        } catch (const PythonError&) {
+            if (gives_names) add_note(kOneDictABar);
+            throw;
+        }
     }
     return snapshots;
 }

@@ -172,7 +172,8 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
 // A point that can't be run is named beside the error.
 [[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Grid& grid) {
     try {
-        raise(error_class(ErrorClass::SpecError), place + refusal.reason.text());
+        raise_with_notes(error_class(ErrorClass::SpecError), place + refusal.reason.text(),
+                         refusal.reason.notes());
     } catch (const PythonError&) {
         std::vector<std::string> values;
         if (refusal.point) {
