@@ -63,9 +63,10 @@ def kraken(request):
 
 
 def coinbase(request):
-    first, last = int(request.query["start"]) * 1000, int(request.query["end"]) * 1000
-    rows = [{"start": str(time // 1000), **dict(zip(PRICES, text(prices(time))))} for time in hours(first, last)]
-    return {"candles": rows[::-1]}
+    """The latest bars of a span, to which those belong that begin at either end."""
+    first, last, limit = (int(request.query[key]) for key in ("start", "end", "limit"))
+    rows = [{"start": str(time // 1000), **dict(zip(PRICES, text(prices(time))))} for time in hours(first * 1000, last * 1000)]
+    return {"candles": rows[::-1][:limit]}
 
 
 def yahoo(request):
@@ -117,8 +118,8 @@ CASES = {
         [
             f"/api/v3/brokerage/market/products/A%2FB/candles?start={start}&end={end}&granularity=ONE_HOUR&limit=300"
             for start, end in [
-                (JANUARY // 1000, JANUARY // 1000 + 1_080_000),
-                (JANUARY // 1000 + 1_080_000, JANUARY // 1000 + 1_209_600),
+                (JANUARY // 1000, JANUARY // 1000 + 1_079_999),
+                (JANUARY // 1000 + 1_080_000, JANUARY // 1000 + 1_209_599),
             ]
         ],
     ),
