@@ -2,12 +2,12 @@
 becomes of the rows."""
 
 import math
-from datetime import datetime, timezone
+from datetime import date, datetime, timedelta, timezone
 
 import pytest
 from helpers import raises
 from local_server import Server
-from torvex import Binance, Coinbase, CoinGecko, FetchError, Kraken, Okx, Yahoo
+from torvex import Binance, BinanceFutures, Coinbase, CoinGecko, FetchError, Kraken, Okx, Yahoo
 
 HOUR = 3_600_000
 DAY = 24 * HOUR
@@ -432,6 +432,14 @@ def test_a_list_is_whole_or_none():
 
 
 # --- what is peculiar to one ---
+
+
+@pytest.mark.parametrize("client, spans", [(Coinbase, 1), (BinanceFutures, 8)])
+def test_what_is_still_ahead_is_not_asked_for(client, spans):
+    until = date.today() + timedelta(days=40)
+    with Server(lambda request: {} if client is Coinbase else []) as server:
+        client(base_url=server.url).fetch("X", "1h", since="1d ago", until=str(until), output="dict")
+    assert len(server.requests) == spans
 
 
 def test_a_provider_that_repeats_itself_ends_the_pages():
