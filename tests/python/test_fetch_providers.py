@@ -464,22 +464,23 @@ TOKYO = 9 * 3600
         ("3M", NEW_YORK, "2024-01-01T05:00", "2024-03-28T20:00", True),
         ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-08T21:00", True),
         ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-09T14:31", False),
-        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T14:45", False),
+        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T15:12", True),
+        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T15:30", False),
     ],
 )
 def test_a_running_bar_of_yahoo_is_one(interval, ahead, begun, last, is_one):
-    def fetched(open):
-        quote = {"open": [80, open], "high": [90, 95], "low": [70, 75], "close": [85, 88], "volume": [10, 4]}
+    def fetched(open, low, volume):
+        quote = {"open": [80, open], "high": [90, 95], "low": [70, low], "close": [85, 88], "volume": [10, volume]}
         times = [int(datetime.fromisoformat(f"{time}+00:00").timestamp()) for time in (begun, last)]
         chart = {"meta": {"gmtoffset": ahead}, "timestamp": times, "indicators": {"quote": [quote]}}
         answer = {"chart": {"result": [chart]}}
         return list(fetch(Yahoo, answer, until="2025-01-01", interval=interval).values())
 
-    times, *bars = fetched(open=82)
+    times, *bars = fetched(open=80, low=75, volume=4)
     assert times == ([f"{begun}:00Z"] if is_one else [f"{begun}:00Z", f"{last}:00Z"])
     if is_one:
         assert bars == [[80], [95], [70], [88], [14], [88]]
-        assert fetched(open=80)[5] == [4]  # the last row tells of the whole bar
+        assert fetched(open=80, low=70, volume=12)[5] == [12]  # the last row tells of the whole bar
 
 
 def test_adjusted_prices():
