@@ -65,7 +65,8 @@ def kraken(request):
 def coinbase(request):
     """The latest bars of a span, to which those belong that begin at either end."""
     first, last, limit = (int(request.query[key]) for key in ("start", "end", "limit"))
-    rows = [{"start": str(time // 1000), **dict(zip(PRICES, text(prices(time))))} for time in hours(first * 1000, last * 1000)]
+    times = hours(first * 1000, last * 1000)
+    rows = [{"start": str(time // 1000), **dict(zip(PRICES, text(prices(time))))} for time in times]
     return {"candles": rows[::-1][:limit]}
 
 
@@ -144,6 +145,14 @@ def test_a_window_of_hours(client, provider, until, times, further, targets):
     assert server.targets() == targets
     assert repr(fetched) == repr(frame(times, **{name: float(value) for name, value in further.items()}))
     assert len({request.connection for request in server.requests}) == 1
+
+
+@pytest.mark.parametrize("client, requests", [(Coinbase, 1), (BinanceFutures, 8)])
+def test_what_is_still_ahead_is_not_asked_for(client, requests):
+    until = date.today() + timedelta(days=40)
+    with Server(lambda request: {} if client is Coinbase else []) as server:
+        client(base_url=server.url).fetch("X", "1h", since="1d ago", until=str(until), output="dict")
+    assert len(server.requests) == requests
 
 
 # --- cadences ---
@@ -432,14 +441,6 @@ def test_a_list_is_whole_or_none():
 
 
 # --- what is peculiar to one ---
-
-
-@pytest.mark.parametrize("client, spans", [(Coinbase, 1), (BinanceFutures, 8)])
-def test_what_is_still_ahead_is_not_asked_for(client, spans):
-    until = date.today() + timedelta(days=40)
-    with Server(lambda request: {} if client is Coinbase else []) as server:
-        client(base_url=server.url).fetch("X", "1h", since="1d ago", until=str(until), output="dict")
-    assert len(server.requests) == spans
 
 
 def test_a_provider_that_repeats_itself_ends_the_pages():
