@@ -42,15 +42,6 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
     return changed;
 }
 
-// What such a rule reads is absent on every row, which nobody would see.
-void warn_of_bare_rows() {
-    checked(PyErr_WarnEx(
-        PyExc_UserWarning,
-        "a rule of this strategy reads the time or an overlay column, and the rows of a frame have "
-        "neither: it never has a value. A MultiAssetStrategy runs over atoms, which can have both",
-        1));
-}
-
 Ref run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
@@ -59,7 +50,8 @@ Ref run_over_frame(const Builder& self, Arguments& arguments) {
         each_chain(static_cast<TradeRules&>(over_frame.rules),
                    [&](auto& rule) { over_rows(rule, bars.rows()); });
         std::unique_ptr<Strategy> strategy = over_frame.build(equity);
-        if (strategy->shape().reads_more) warn_of_bare_rows();
+        if (strategy->shape().reads_more)
+            warn_of_bare_rows("a rule of this strategy", "A MultiAssetStrategy runs over");
         return strategy;
     });
 }
