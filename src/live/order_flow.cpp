@@ -18,9 +18,9 @@ constexpr int kReadings = 6;
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
 constexpr std::int64_t kFirstLook = 3'600'000, kOverlap = 600'000;
 
-// Numbers of the client ids, which have room for 18 characters in all.
+// Client ids are a mark, a time and, where the venue has room for them, random digits.
 constexpr std::string_view kPrefix = "torvex";
-constexpr std::size_t kMarkDigits = 5, kStampDigits = 7;
+constexpr std::size_t kMarkDigits = 5, kStampDigits = 7, kRandomDigits = 6;
 constexpr std::string_view kDigits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 
 std::string written(std::uint64_t number, std::size_t digits) {
@@ -30,7 +30,7 @@ std::string written(std::uint64_t number, std::size_t digits) {
 }
 std::int64_t stamp_of(std::string_view client_id) {
     std::int64_t stamp = 0;
-    for (const char digit : client_id.substr(kPrefix.size() + kMarkDigits)) {
+    for (const char digit : client_id.substr(kPrefix.size() + kMarkDigits, kStampDigits)) {
         stamp =
             stamp * static_cast<std::int64_t>(kDigits.size()) + static_cast<std::int64_t>(kDigits.find(digit));
     }
@@ -65,10 +65,12 @@ void OrderFlow::renew_mark() {
     marks_.push_back(state.mark);
 }
 
-// The time makes an id new, whichever process of the same mark it comes from.
+// The time makes an id new, whichever process of the same mark it comes from. The random digits do so where two of
+// them order at the same moment.
 std::string OrderFlow::new_client_id() {
     state.last_stamp = std::max(state.last_stamp + 1, venue_->now());
-    return state.mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+    const std::string id = state.mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+    return id + written(venue_->random(), std::min(venue_->traits().longest_id - id.size(), kRandomDigits));
 }
 
 // --- orders -----------------------------------------------------------------------------------------------

@@ -97,7 +97,8 @@ constexpr std::string_view kWhatIsRestored =
     "as it was.\n\n"
     "A real account goes on from its venue: the state says which orders it tracks, and what was ordered since is found\n"
     "there. So write the state to a file after each call, and before the first one that trades. Such a call takes some\n"
-    "seconds, and Ctrl-C does not end it.";
+    "seconds, and Ctrl-C does not end it. Never let two processes go on from one state at the same time: both would\n"
+    "trade.";
 
 }  // namespace
 

@@ -108,7 +108,26 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     EXPECT_EQ(sent(), 2);
 }
 
-// By hand nobody goes on with the run, but its orders are still there.
+// Both begin their client ids with the same mark.
+TEST_P(LiveWallets, OrderApartWhereTwoProcessesGoOnFromOneState) {
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    LiveWallet first = market.open(), second = market.open();
+    for (LiveWallet* process : {&first, &second}) {
+        ASSERT_TRUE(process->restore_state(state));
+        ASSERT_TRUE(process->refresh_account());
+    }
+    market.network.pass(500);
+    const std::int64_t moment = exchange.now;
+    EXPECT_TRUE(first.set_position({coin, 1}));
+    exchange.now = moment;
+    exchange.last_nonce = 0;  // each has an API key of its own
+    EXPECT_TRUE(second.set_position({market.symbol(1), 2}));
+    EXPECT_NEAR(exchange.positions[coin], 1, 1e-9);
+    EXPECT_NEAR(exchange.positions[market.symbol(1)], 2, 1e-9);
+    EXPECT_NEAR(second.position(market.symbol(1)).units, 2, 1e-9);
+}
+
 // Venues answer a limited number of requests, and some accounts have traded for years.
 TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     for (int trade = 0; trade < 3'000; ++trade) exchange.trade_as_user(coin, trade % 2 ? -1 : 1);
@@ -122,6 +141,7 @@ TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     EXPECT_LT(market.network.requests - requests, 15);
 }
 
+// By hand nobody goes on with the run, but its orders are still there.
 TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
     wallet.refresh_account();
     wallet.begin_run({});
