@@ -41,6 +41,13 @@ bool is_open(const LiveOrder& order) { return !order.is_over; }
 // Whether it isn't known what will become of an order within a moment.
 bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_known || !order.rests()); }
 
+// What a user's order has traded, as a run sees it: like a trade of anybody else.
+VenueFill as_fill(const LiveOrder& order, const Traded& traded) {
+    return {
+        order.venue_id, order.venue_id, 0, order.symbol, order.side, traded.units, traded.cost / traded.units,
+        traded.fee};
+}
+
 }  // namespace
 
 OrderFlow::OrderFlow(std::unique_ptr<VenueBackend> venue) : venue_(std::move(venue)) {
@@ -177,7 +184,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.holdings[venue_->asset_of(order.symbol)].units += toward(order.side, traded.units);
     account_.cash -= spent;
     account_.funds -= spent;
-    if (state.run && !order.is_of_run) state.run->others_cash -= spent;
+    if (state.run && !order.is_of_run) others_fills_.push_back(as_fill(order, traded));
     if (order.is_leg()) spend_guards(order, traded.units);
 }
 
@@ -274,6 +281,7 @@ void OrderFlow::restore(LiveState saved) {
                                   return is_open(order) && !order.is_known;
                               });
     recovery_ = {saved.mark, saved.last_stamp, is_from_here ? 0 : venue_->now() + kValidity + kLate};
+    others_fills_.clear();
     // Orders of another mark rest on, whoever goes on from the saved state, and so do the wishes behind them.
     for (LiveOrder& order : state.orders) {
         const bool is_saved =
@@ -282,13 +290,19 @@ void OrderFlow::restore(LiveState saved) {
         SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
         const Guards* own = state.guards.find(order.symbol);
         if (order.is_leg() && own && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        // What they have traded since then is news to it. Of those that are over, the account's fills tell.
+        if (!saved.run) {
+            if (order.is_over) continue;
+            order.told = {};
+        } else if (!order.is_over && order.traded.units > 0.0) {
+            others_fills_.push_back(as_fill(order, order.traded));
+        }
         order.is_of_run = false;
         saved.orders.push_back(std::move(order));
     }
     saved.last_stamp = std::max(saved.last_stamp, state.last_stamp);
     saved.next_id = std::max(saved.next_id, state.next_id);
     state = std::move(saved);
-    others_fills_.clear();
     read_at_ = 0;
 }
 

@@ -249,6 +249,62 @@ TEST_P(LiveWallets, TellFillsOfOrdersThatWerePlacedElsewhere) {
     EXPECT_EQ(fills, "");
 }
 
+TEST_P(LiveWallets, TellOnceMoreWhatHappenedSinceARestoredState) {
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    wallet.set_limit(coin, Side::buy, Size::units(4), 95);
+    exchange.parts = 1;
+    feed(94);
+    EXPECT_FALSE(fills.empty());
+    exchange.parts = 0;
+    exchange.trade_as_user(market.symbol(1), 2);
+    market.network.pass(2'000);
+    wallet.set_position({market.symbol(2), 3});  // which reads the account
+    ASSERT_TRUE(wallet.restore_state(state));
+    std::map<Symbol, double> bought;
+    for (int look = 0; look < 2; ++look) {
+        market.network.pass(60'000);
+        for (const Fill& fill : wallet.advance(market.bars())) bought[fill.symbol] += fill.signed_units();
+    }
+    for (const auto& [symbol, units] : exchange.positions) EXPECT_NEAR(bought[symbol], units, 1e-9);
+}
+
+// What the user orders between two parts of a run is not the run's expense, however much of it has traded by then.
+TEST_P(LiveWallets, ChargeARunForItsOwnOrdersAlone) {
+    wallet.begin_run({});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    const double equity = wallet.equity();
+    wallet.end_run();
+    wallet.set_limit(coin, Side::buy, Size::units(4), 95);
+    exchange.parts = 1;
+    feed(94);
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(94);
+    EXPECT_NEAR(wallet.equity(), equity, 1e-6);
+}
+
+TEST_P(LiveWallets, TellARunWhatAnOrderOfItsUserHasClosed) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    wallet.end_run();
+    wallet.set_limit(coin, Side::buy, Size::units(0), 105);
+    EXPECT_EQ(resting(), "sell 2 limit at 105");
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(110);
+    EXPECT_EQ(fills, fill("sell 2 {} at 110, liquidation 2", coin.str()));
+    EXPECT_EQ(wallet.position(coin).units, 0);
+    EXPECT_NEAR(wallet.equity(), exchange.cash, 1e-6);
+    wallet.end_run();
+    feed(110);
+    EXPECT_EQ(fills, fill("sell 2 {} at 110, limit 1", coin.str())) << "and its user, too";
+}
+
 TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     feed(100);
     const Submission first = wallet.set_limit(coin, Side::buy, Size::units(2), 95);
