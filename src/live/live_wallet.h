@@ -8,6 +8,8 @@
 // Nothing is ordered on a bar on which the account could not be read.
 #pragma once
 
+#include <set>
+
 #include "live/order_flow.h"
 #include "wallet/wallet.h"
 
@@ -109,6 +111,7 @@ private:
     std::shared_ptr<OrderFlow> flow_;                  // an account is one, however often the wallet is copied
     bool is_read_ = false;                             // whether the last reading succeeded
     std::function<bool(const Symbol&)> settled_next_;  // symbols in which nothing is sent meanwhile
+    std::set<Symbol> refused_;                         // in which a market order has failed since the last bar
 };
 
 }  // namespace torvex

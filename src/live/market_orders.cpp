@@ -9,6 +9,7 @@ using Sense = LiveError::Sense;
 // --- what all submissions share ---------------------------------------------------------------------------
 
 Submission LiveWallet::refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error) {
+    if (kind == OrderKind::market) refused_.insert(symbol);
     flow_->log.add(Rejection{id, symbol, error, kind});
     return std::unexpected(error);
 }

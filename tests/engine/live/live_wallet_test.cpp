@@ -201,6 +201,23 @@ TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
     EXPECT_EQ(sent(), 1);
 }
 
+TEST_P(LiveWallets, KeepTheStopOfAPositionThatCouldNotBeClosed) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    market.network.faults = 1;
+    feed(100);
+    market.network.faults = 0;
+    EXPECT_FALSE(wallet.close(coin));
+    EXPECT_TRUE(wallet.cancel_protective(coin));  // as strategies do after that
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_EQ(resting(), "");
+}
+
 TEST_P(LiveWallets, TradeWithAWrongClockAndASlowVenue) {
     market.network.clock_error = -100'000;
     feed(100);
