@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "metrics/roundings.h"
+
 namespace torvex {
 namespace {
 
@@ -9,7 +11,7 @@ void for_each_segment(std::span<const double> equity, auto take) {
     // A curve starts with its first number: every comparison with a NaN peak would fail.
     const auto first = std::ranges::find_if_not(equity, [](double value) { return std::isnan(value); });
     if (first == equity.end()) return;
-    double peak = *first, trough = peak;
+    double peak = *first, surface = without_roundings(peak), trough = peak;
     DrawdownSegment segment{};
     segment.peak_bar = static_cast<std::uint64_t>(first - equity.begin());
     const auto close = [&] {
@@ -23,9 +25,10 @@ void for_each_segment(std::span<const double> equity, auto take) {
         if (value > peak) {
             close();
             peak = trough = value;
+            surface = without_roundings(peak);
             segment = {};
             segment.peak_bar = bar;
-        } else if (value < peak) {
+        } else if (value < surface) {
             ++segment.underwater_bars;
             if (value < trough) {
                 trough = value;
@@ -64,7 +67,7 @@ double ulcer_index(std::span<const double> equity) {
     double peak = 0.0, squares = 0.0;
     for (const double value : equity) {
         peak = value > peak ? value : peak;
-        const double below = (value - peak) / peak;
+        const double below = change(peak, value);
         squares += peak > 0.0 ? below * below : 0.0;
     }
     return equity.empty() ? 0.0 : std::sqrt(squares / static_cast<double>(equity.size()));

@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "base/long_series.h"
-#include "indicators/movement.h"
+#include "metrics/roundings.h"
 
 namespace torvex {
 namespace {
@@ -11,8 +11,7 @@ namespace {
 // Returns that only the rounding of the equity sets apart are equal: steady growth has no volatility, and no
 // Sharpe ratio of 10^13.
 bool are_equal(double best, double worst) {
-    constexpr double kRoundings = 16 * std::numeric_limits<double>::epsilon();
-    return best - worst <= kRoundings * (1.0 + std::fmax(std::fabs(best), std::fabs(worst)));
+    return best - worst <= kFewRoundings * (1.0 + std::fmax(std::fabs(best), std::fabs(worst)));
 }
 
 }  // namespace
@@ -27,8 +26,7 @@ void per_bar_returns(std::span<const double> equity, double initial_equity, std:
     make_room(returns, equity.size());
     double before = initial_equity;
     for (const double value : equity) {
-        const double change = (value - before) / before;
-        returns.push_back(before == 0.0 ? 0.0 : change);
+        returns.push_back(before == 0.0 ? 0.0 : change(before, value));
         before = value;
     }
 }
