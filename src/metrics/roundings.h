@@ -1,5 +1,5 @@
-// An equity is off by a few roundings on every bar. What they alone make of it is no return and no drawdown, or an
-// account that never lost anything would have ratios of 10^15.
+// Equities and average prices are off by a few roundings. What they alone make is no return, no drawdown and no loss,
+// or an account that never lost anything would have ratios of 10^15.
 #pragma once
 
 #include <limits>
@@ -10,7 +10,7 @@ namespace torvex {
 
 inline constexpr double kFewRoundings = 16 * std::numeric_limits<double>::epsilon();
 
-// What an equity has changed by, as a share of what it was before.
+// How far one value lies above another, as a share of that.
 inline double change(double before, double after) {
     const double share = (after - before) / before;
     return value_if(!(std::fabs(share) <= kFewRoundings), share);  // a NaN stays one

@@ -203,6 +203,12 @@ def test_what_fills_close():
     assert metrics.reconstruct_trades(fills((0, "A", 1, 100), (1, "B", -1, 100))) == []
 
 
+def test_an_average_price_is_not_lost_by_a_rounding():
+    """Three times 0.1 is a little more than 0.3: such a loss would make a profit factor of 10^17."""
+    (trade,) = metrics.reconstruct_trades(fills(*[(bar, "A", 1, 0.1) for bar in range(3)], (3, "A", -3, 0.1)))
+    assert trade.entry_price != 0.1 and trade.pnl == trade.return_ratio == 0
+
+
 def test_partial_exits_keep_the_entry():
     half, rest = metrics.reconstruct_trades(fills((0, "A", 2, 100), (3, "A", -1, 110), (5, "A", -1, 120)))
     assert (half.pnl, rest.pnl, rest.entry_bar, rest.entry_price) == (10, 20, 0, 100)
