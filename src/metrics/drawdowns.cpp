@@ -7,11 +7,14 @@
 namespace torvex {
 namespace {
 
+// What an equity has to be below in order to have fallen from a peak.
+double surface_of(double peak) { return peak - kFewRoundings * std::fabs(peak); }
+
 void for_each_segment(std::span<const double> equity, auto take) {
     // A curve starts with its first number: every comparison with a NaN peak would fail.
     const auto first = std::ranges::find_if_not(equity, [](double value) { return std::isnan(value); });
     if (first == equity.end()) return;
-    double peak = *first, surface = without_roundings(peak), trough = peak;
+    double peak = *first, surface = surface_of(peak), trough = peak;
     DrawdownSegment segment{};
     segment.peak_bar = static_cast<std::uint64_t>(first - equity.begin());
     const auto close = [&] {
@@ -25,7 +28,7 @@ void for_each_segment(std::span<const double> equity, auto take) {
         if (value > peak) {
             close();
             peak = trough = value;
-            surface = without_roundings(peak);
+            surface = surface_of(peak);
             segment = {};
             segment.peak_bar = bar;
         } else if (value < surface) {
@@ -67,10 +70,11 @@ double ulcer_index(std::span<const double> equity) {
     double peak = 0.0, squares = 0.0;
     for (const double value : equity) {
         peak = value > peak ? value : peak;
-        const double below = change(peak, value);
+        const double below = (value - peak) / peak;
         squares += peak > 0.0 ? below * below : 0.0;
     }
-    return equity.empty() ? 0.0 : std::sqrt(squares / static_cast<double>(equity.size()));
+    const double index = std::sqrt(share_of(squares, equity.size()));
+    return is_rounding(index) ? 0.0 : index;
 }
 
 }  // namespace torvex

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "base/long_series.h"
+#include "indicators/movement.h"
 #include "metrics/roundings.h"
 
 namespace torvex {
@@ -26,7 +27,8 @@ void per_bar_returns(std::span<const double> equity, double initial_equity, std:
     make_room(returns, equity.size());
     double before = initial_equity;
     for (const double value : equity) {
-        returns.push_back(before == 0.0 ? 0.0 : change(before, value));
+        const double change = (value - before) / before;
+        returns.push_back(before == 0.0 ? 0.0 : change);
         before = value;
     }
 }
@@ -80,11 +82,13 @@ MaybeReal Returns::kurtosis() const {
 MaybeReal Returns::sharpe() const { return ratio(annual_excess(), annual_volatility()); }
 
 MaybeReal Returns::sortino() const {
-    return ratio(annual_excess(), std::sqrt(share_of(sums_.squares_below, count_)) * root_of_year());
+    const double below = std::sqrt(share_of(sums_.squares_below, count_));
+    return is_rounding(below) ? MaybeReal() : ratio(annual_excess(), below * root_of_year());
 }
 
 MaybeReal Returns::omega() const {
-    return std::isnan(sums_.gained) ? MaybeReal() : ratio(sums_.gained, sums_.lost);
+    const bool has_none = std::isnan(sums_.gained) || is_rounding(share_of(sums_.lost, count_));
+    return has_none ? MaybeReal() : ratio(sums_.gained, sums_.lost);
 }
 
 }  // namespace torvex
