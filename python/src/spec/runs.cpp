@@ -57,7 +57,27 @@ Wanted take_wanted(Arguments& arguments) {
     return wanted;
 }
 
-Json evaluate(const StrategyDocument& spec, Arguments& arguments) {
+// What a run was worth. Its windows stay numbers until Python gets them, for there is one for nearly every bar.
+struct Evaluation {
+    Json::Object document;
+    std::map<std::string, std::vector<WindowMetrics>> windows{};  // by their key in the document
+};
+
+Ref dict_of(Evaluation found) {
+    // Each key has a place among the others.
+    for (const auto& [key, windows] : found.windows) found.document.emplace(key, nullptr);
+    const Ref dict = to_python(Json(std::move(found.document)));
+    for (const auto& [key, windows] : found.windows) {
+        const Ref documents = list_of(windows.size(), [&](std::size_t i) {
+            checked(PyErr_CheckSignals());
+            return to_python(save(windows[i]));
+        });
+        checked(PyDict_SetItem(dict.get(), to_python(key).get(), documents.get()));
+    }
+    return dict;
+}
+
+Ref evaluate(const StrategyDocument& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
     const Wanted wanted = take_wanted(arguments);
@@ -67,24 +87,23 @@ Json evaluate(const StrategyDocument& spec, Arguments& arguments) {
     const RunReport report = report_of(spec, market, account);
 
     SweepInterrupt interrupt;
-    return run_watched(interrupt, [&]() -> Json {
+    Evaluation found = run_watched(interrupt, [&] {
         const std::atomic<bool>& stop = interrupt.stop();
-        Json::Object document = *save(metrics_of(report, wanted.metrics)).object();
+        Evaluation evaluation{*save(metrics_of(report, wanted.metrics)).object()};
         if (wanted.montecarlo) {
             const PaperWallet* paper = account.wallet().paper();
             const PaperSettings settings = paper ? paper->settings() : PaperSettings();
-            document.emplace("montecarlo", save(significance_of(report, spec, market, settings, wanted.metrics,
-                                                                *wanted.montecarlo, stop)));
+            evaluation.document.emplace("montecarlo",
+                                        save(significance_of(report, spec, market, settings, wanted.metrics,
+                                                             *wanted.montecarlo, stop)));
         }
         if (wanted.window) {
-            const auto windows = [&](auto cut) {
-                return save_items(cut(report, *wanted.window, wanted.metrics, stop));
-            };
-            document.emplace("windowed", windows(windowed_metrics));
-            document.emplace("rolling", windows(rolling_metrics));
+            evaluation.windows["windowed"] = windowed_metrics(report, *wanted.window, wanted.metrics, stop);
+            evaluation.windows["rolling"] = rolling_metrics(report, *wanted.window, wanted.metrics, stop);
         }
-        return document;
+        return evaluation;
     });
+    return dict_of(std::move(found));
 }
 
 }  // namespace
