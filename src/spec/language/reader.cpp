@@ -81,8 +81,7 @@ std::string diagnosed(const Json& value) {
 
 std::optional<double> number_in(const Json& value) {
     double number = 0.0;
-    if (value.is_null() || !load(value, number)) return {};
-    return number;
+    return load(value, number, Reading::document) ? std::optional(number) : std::nullopt;
 }
 
 // Its numbers become reals.
