@@ -48,7 +48,7 @@ std::vector<OverlayColumns::Column> handles_in(PyObject* dict) {
 }
 
 OverlayDocument document_in(std::string_view text, const Params& params) {
-    const Json document = value_or_raise(load_document(text, "(overlays)", ImportAccess()));
+    const Json document = value_or_raise(WrittenText(text, ImportAccess()).load("(overlays)"));
     return value_or_raise(OverlayDocument::read(value_or_raise(bind_params(document, params)), "(overlays)"));
 }
 

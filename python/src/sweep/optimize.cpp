@@ -150,7 +150,7 @@ Json load(const Asked& asked) {
     std::optional<ImportAccess> access;
     const std::string base = asked.base_dir.value_or(".");
     if (asked.imports) access = {base, asked.import_root.value_or(base)};
-    return value_or(error, "resolving imports: ", load_document(asked.text, "(inline)", access));
+    return value_or(error, "resolving imports: ", WrittenText(asked.text, access).load("(inline)"));
 }
 
 std::vector<Metric> all_metrics() {
