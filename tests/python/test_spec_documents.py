@@ -191,10 +191,11 @@ def in_lines(rule):
         ),
         (in_lines("!gt\n      lhs: 1\n      rhs: clsoe"), ["at long.exit.gt.rhs, line 7", "the nearest names: `close`"]),
         (in_lines("!any\n      - true\n      - close"), ["at long.exit.any.[1], line 7"]),
+        ("root: BTC\nlong:\n  enter: true\n  exits: false", ["at long.exits, line 4", "the nearest names: `exit`"]),
         (in_lines("!oracle"), ["at long.exit.oracle, line 5"]),
         (
             in_lines("{unstable: !above {source: close}}"),
-            ["at long.exit.unstable, line 5", "what it wraps: !above > missing field `level`"],
+            ["at long.exit.unstable.above, line 5", "what it wraps: !above > missing field `level`"],
         ),
         (
             in_lines("!gt {lhs: !close {source: !pick {symbol: 600519}}, rhs: 5}"),

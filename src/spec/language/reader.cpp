@@ -288,7 +288,10 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
     bool has_stand_in = false;
     for (const auto& [key, written] : *body.object()) {
         const auto field = std::ranges::find(fields, key, &WrittenField::name);
-        if (field == fields.end()) return refuse_unknown("field", key, fields, &WrittenField::name);
+        if (field == fields.end()) {
+            Result<FieldValue> unknown = refuse_unknown("field", key, fields, &WrittenField::name);
+            return within_field(key, std::move(unknown));
+        }
         Result<FieldValue> read = value(*field, written);
         if (!read) return within_field(key, std::move(read));
         values[field - fields.begin()] = std::move(*read);
