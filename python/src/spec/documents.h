@@ -8,6 +8,10 @@
 
 namespace torvex::python {
 
+// The text that a function is called with, and the files that it may import.
+WrittenText written_text(std::string_view text, const std::optional<std::string>& base_dir, bool imports,
+                         const std::optional<std::string>& import_root);
+
 // A document that a function is called with, and what came with it.
 struct GivenDocument {
     WrittenText written;

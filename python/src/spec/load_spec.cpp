@@ -30,6 +30,13 @@ std::vector<PyMethodDef> spec_methods() {
 
 }  // namespace
 
+WrittenText written_text(std::string_view text, const std::optional<std::string>& base_dir, bool imports,
+                         const std::optional<std::string>& import_root) {
+    if (!imports) return WrittenText(text, std::nullopt);
+    const std::string base = base_dir.value_or(".");
+    return WrittenText(text, ImportAccess{base, import_root.value_or(base)});
+}
+
 GivenDocument take_document(Arguments& arguments) {
     const auto text = arguments.take<std::string_view>();
     PyObject* params = arguments.take_object();
@@ -38,10 +45,7 @@ GivenDocument take_document(Arguments& arguments) {
     const auto imports = arguments.take<bool>();
     const auto import_root = arguments.take<std::optional<std::string>>();
 
-    const std::string base = base_dir.value_or(".");
-    std::optional<ImportAccess> access;
-    if (imports) access = {base, import_root.value_or(base)};
-    GivenDocument document{WrittenText(text, std::move(access)), params_of(params)};
+    GivenDocument document{written_text(text, base_dir, imports, import_root), params_of(params)};
     Result<Json> loaded = document.written.load("(inline)");
     if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
     document.loaded = value_or_spec_error(std::move(loaded), document.written);

@@ -143,13 +143,6 @@ std::optional<Smoothing> read_smoothing(const Asked& asked) {
     return Smoothing{kernel, std::move(scales), asked.smooth_min_support};
 }
 
-WrittenText written_text(const Asked& asked) {
-    const std::string base = asked.base_dir.value_or(".");
-    std::optional<ImportAccess> access;
-    if (asked.imports) access = {base, asked.import_root.value_or(base)};
-    return WrittenText(asked.text, std::move(access));
-}
-
 // A fault in the text itself is told apart from those of what it imports.
 Json load(const Asked& asked, WrittenText& written) {
     value_or(error_class(ErrorClass::SpecError), "parsing strategy YAML: ", parse_yaml(asked.text, "(inline)"));
@@ -223,7 +216,7 @@ Ref optimize(Arguments& arguments) {
     if (!is_panel) streams.bars.push_back(snapshots_from_sequence(asked.snapshots));
     const Params params = params_of(asked.params);
     read_keyword("params", expect_no_axes(params));
-    WrittenText written = written_text(asked);
+    WrittenText written = written_text(asked.text, asked.base_dir, asked.imports, asked.import_root);
     const Json document = load(asked, written);
     const std::optional<DocumentKind> kind =
         asked.kind == "auto" ? detect_kind(document) : kind_named(asked.kind);

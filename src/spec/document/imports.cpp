@@ -223,6 +223,13 @@ Result<Json> WrittenText::load(std::string_view label) {
     });
 }
 
+std::vector<std::string> WrittenText::notes_on(const Refusal& fault) const {
+    std::vector<std::string> notes = fault.notes();
+    const std::vector<std::string> path = fault.path();
+    if (!path.empty()) notes.insert(notes.begin(), place_of(path));
+    return notes;
+}
+
 std::string WrittenText::place_of(std::span<const std::string> path) const {
     const std::string steps = clipped(joined(path, "."), 200);
     WrittenAt found = find_written(text_, path);

@@ -25,16 +25,19 @@ using ImportedFiles = std::map<std::string, ImportedFile>;  // by the paths that
 class WrittenText {
 public:
     // Where no access is granted imports are refused, and nothing is opened.
-    WrittenText(std::string_view text, std::optional<ImportAccess> access)
+    explicit WrittenText(std::string_view text, std::optional<ImportAccess> access = ImportAccess())
         : text_(text), access_(std::move(access)) {}
 
     // The document with its imports in place. `label` names the text in messages.
     Result<Json> load(std::string_view label);
 
-    // Where a path of keys and tags leads to: "at long.exit, line 3 of /strategies/trend.yml".
-    std::string place_of(std::span<const std::string> path) const;
+    // What helps with a fault in the document: where it is, "at long.exit, line 3 of /strategies/trend.yml", and
+    // how to write what was meant.
+    std::vector<std::string> notes_on(const Refusal& fault) const;
 
 private:
+    std::string place_of(std::span<const std::string> path) const;
+
     std::string text_;
     std::optional<ImportAccess> access_;
     ImportedFiles files_;

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <ranges>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -63,8 +64,13 @@ TEST_F(Imports, AreFoundByTheLine) {
     WrittenText written(text, ImportAccess{allowed, allowed});
     ASSERT_TRUE(written.load("(inline)"));
     write("in/exit.yml", "changed since");
-    EXPECT_EQ(written.place_of(std::vector<std::string>{"long", "enter", "gt"}), "at long.enter.gt, line 3");
-    EXPECT_EQ(written.place_of(std::vector<std::string>{"long", "exit", "lt", "rhs", "sma"}),
+    const auto place = [&](const std::vector<std::string>& path) {
+        Refusal fault("at fault");
+        for (const std::string& step : path | std::views::reverse) fault = std::move(fault).within_field(step);
+        return written.notes_on(fault).at(0);
+    };
+    EXPECT_EQ(place({"long", "enter", "gt"}), "at long.enter.gt, line 3");
+    EXPECT_EQ(place({"long", "exit", "lt", "rhs", "sma"}),
               "at long.exit.lt.rhs.sma, line 4 of " + allowed + "/exit.yml");
 }
 
