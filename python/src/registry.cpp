@@ -65,7 +65,7 @@ constexpr RegisteredClass kClasses[] = {
     row<BinanceFutures>(),
     row<CostConfig>(),
     row<MonteCarloConfig>(),
-    row<StrategyDocument>(),
+    row<StrategySpec>(),
     row<RunState>(),
     row<SweepResult>(),
     row<SweepRow>(),

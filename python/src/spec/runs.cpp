@@ -17,19 +17,20 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 }
 
 // Runs a document on a Python wallet.
-RunReport report_of(const StrategyDocument& spec, const Market& market, const RunAccount& account) {
-    value_or_spec_error(check_symbols(spec, market));
-    value_or_spec_error(expect_series(spec.series(), market.bars()));
+RunReport report_of(const StrategySpec& spec, const Market& market, const RunAccount& account) {
+    const auto& [document, written] = spec;
+    value_or_spec_error(check_symbols(document, market), written);
+    value_or_spec_error(expect_series(document.series(), market.bars()), written);
     return account.explaining([&] {
         SnapshotSource bars(market.bars());
         Result<RunReport> report = interruptibly(
-            bars, [&](BarSource& watched) { return run_document(spec, market, *account, watched); });
-        if (!report) raise_spec_error(report.error().with_tags_below(), nullptr);
+            bars, [&](BarSource& watched) { return run_document(document, market, *account, watched); });
+        if (!report) raise_spec_error(report.error().with_tags_below(), written);
         return std::move(*report);
     });
 }
 
-Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
+Ref run_spec(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
     const Market market(snapshots);
@@ -45,7 +46,7 @@ struct Wanted {
 };
 
 // Refuses whatever it can before the account trades.
-Wanted take_wanted(Arguments& arguments) {
+Wanted take_wanted(Arguments& arguments, const WrittenText& written) {
     Wanted wanted;
     wanted.metrics.bars_per_year = arguments.take<double>();
     wanted.metrics.risk_free_rate = arguments.take<double>();
@@ -53,7 +54,7 @@ Wanted take_wanted(Arguments& arguments) {
     wanted.window = arguments.take<std::optional<std::uint64_t>>();
     wanted.montecarlo = arguments.take<std::optional<MonteCarloConfig>>();
     if (wanted.window == 0) raise(PyExc_ValueError, "`windowed` must be positive");
-    if (wanted.montecarlo) value_or_spec_error(wanted.montecarlo->check());
+    if (wanted.montecarlo) value_or_spec_error(wanted.montecarlo->check(), written);
     return wanted;
 }
 
@@ -77,10 +78,10 @@ Ref dict_of(Evaluation found) {
     return dict;
 }
 
-Ref evaluate(const StrategyDocument& spec, Arguments& arguments) {
+Ref evaluate(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
-    const Wanted wanted = take_wanted(arguments);
+    const Wanted wanted = take_wanted(arguments, spec.written);
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
     const Market market(snapshots);
     const RunAccount account = account_for(wallet, market);
@@ -93,9 +94,9 @@ Ref evaluate(const StrategyDocument& spec, Arguments& arguments) {
         if (wanted.montecarlo) {
             const PaperWallet* paper = account.wallet().paper();
             const PaperSettings settings = paper ? paper->settings() : PaperSettings();
-            evaluation.document.emplace("montecarlo",
-                                        save(significance_of(report, spec, market, settings, wanted.metrics,
-                                                             *wanted.montecarlo, stop)));
+            evaluation.document.emplace(
+                "montecarlo", save(significance_of(report, spec.document, market, settings, wanted.metrics,
+                                                   *wanted.montecarlo, stop)));
         }
         if (wanted.window) {
             evaluation.windows["windowed"] = windowed_metrics(report, *wanted.window, wanted.metrics, stop);
