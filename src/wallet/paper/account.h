@@ -26,10 +26,11 @@ struct Fed {
     const Quote* quote;
 };
 
-// The price at which a position is valued.
+// The price at which a position is valued. It is the last close for a symbol that has no bar among those being fed.
 enum class Mark {
     close,
-    open,  // of the bar being fed; the last close of a symbol without one
+    open,    // of the bar being fed
+    before,  // the close before that bar
 };
 
 // A run that trades on the account, beside what its user holds.
