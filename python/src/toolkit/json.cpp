@@ -9,8 +9,6 @@ namespace {
 // No document nests as deeply, and every walk over the value can bear it.
 constexpr int kDeepest = 256;
 
-// What becomes of a real: null of one that is not finite, unless it is a parameter.
-using OfReal = Json (*)(double);
 Json json_of(PyObject* object, int levels, OfReal of_real);
 
 Json::Object object_of_dict(PyObject* dict, int levels, OfReal of_real, const char* wrong_key) {
@@ -61,9 +59,7 @@ Ref key_text(const std::string& key) {
 
 }  // namespace
 
-Json py_to_json(PyObject* object) {
-    return json_of(object, kDeepest, [](double real) { return Json(real); });
-}
+Json py_to_json(PyObject* object, OfReal of_real) { return json_of(object, kDeepest, of_real); }
 
 Json::Object members_of(PyObject* dict, const char* wrong_key) {
     return object_of_dict(dict, kDeepest, number_param, wrong_key);
