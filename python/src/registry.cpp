@@ -66,7 +66,7 @@ constexpr RegisteredClass kClasses[] = {
     row<BinanceFutures>(),
     row<CostConfig>(),
     row<MonteCarloConfig>(),
-    row<StrategyDocument>(),
+    row<StrategySpec>(),
     row<SweepResult>(),
     row<SweepRow>(),
     row<WalkForwardResult>(),
