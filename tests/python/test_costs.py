@@ -1,5 +1,7 @@
 """Trading costs as Python callers write them, and what fills then cost."""
 
+import math
+
 import pytest
 from helpers import raises
 from torvex import Frequency, PaperWallet, SpecError, TradingCostsConfig
@@ -109,6 +111,7 @@ class Endless:
         ({"spread": 10**400}, TypeError, "cannot convert Python value to JSON: int"),
         ({"commission": "none"}, SpecError, "invalid {}: "),
         ({"commission": fixed(True)}, SpecError, "invalid {}: invalid type: boolean `true`"),
+        ({"carry": {"annual": {"rate": math.nan}}}, SpecError, 'invalid {}: invalid type: string "NaN"'),
         ({"commission": {"bps": {"bps": 1}}}, SpecError, "invalid {}: unknown variant `bps`"),
         ({"commission": {"default": "none", "fixed": {}}}, SpecError, "invalid {}: unknown field `fixed`"),
         (endless(), ValueError, "nested too deeply or contains itself"),

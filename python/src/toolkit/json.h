@@ -6,9 +6,14 @@
 
 namespace torvex::python {
 
-// Numbers stay whole or real as they are; what can only be iterated becomes a list, and a real that is not
-// finite null. Raises for anything else, and for data that contains itself.
-Json py_to_json(PyObject* object);
+// What becomes of a real. No Json holds one that is not finite: it is null, unless that would pass for a value which
+// was left out.
+using OfReal = Json (*)(double);
+
+// Numbers stay whole or real as they are, and what can only be iterated becomes a list. Raises for anything else, and
+// for data that contains itself.
+Json py_to_json(
+    PyObject* object, OfReal of_real = [](double real) { return Json(real); });
 
 // The same for the entries of a dict. A key that is no text raises a TypeError with this message.
 Json::Object members_of(PyObject* dict, const char* wrong_key);

@@ -19,7 +19,8 @@ double Account::price(const Symbol& symbol, Mark mark) const {
     const Quote* quote = bars.find(symbol);
     if (!quote) return 0.0;
     if (mark == Mark::close || quote->bar_number != bar_number) return quote->bar.close;
-    return std::isfinite(quote->bar.open) ? quote->bar.open : quote->close_before;
+    const bool has_open = mark == Mark::open && std::isfinite(quote->bar.open);
+    return has_open ? quote->bar.open : quote->close_before;
 }
 
 std::vector<Symbol> Account::closing_order(std::span<const Units> open) const {

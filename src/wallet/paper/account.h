@@ -26,10 +26,11 @@ struct Fed {
     const Quote* quote;
 };
 
-// The price at which a position is valued.
+// The price at which a position is valued. It is the last close for a symbol that has no bar among those being fed.
 enum class Mark {
     close,
-    open,  // of the bar being fed; the last close of a symbol without one
+    open,    // of the bar being fed
+    before,  // the close before that bar
 };
 
 // A run that trades on the account, beside what its user holds.
@@ -60,7 +61,10 @@ struct Account {
     double initial_funds = 0.0;
     OrderId next_id;
     std::optional<std::int64_t> last_bar_time;  // in milliseconds since 1970
-    std::optional<RunPart> run;                 // that is on
+    // Held symbols that the last bars lacked, and the time of the last one that had them. What holding them costs is
+    // charged on their next.
+    std::optional<SymbolTable<std::int64_t>> unpaid_since;
+    std::optional<RunPart> run;  // that is on
 
     std::uint64_t bar_number = 1;  // of the bar that is being fed, or that comes next; not saved
 
@@ -121,7 +125,8 @@ struct Account {
                           state("initial_funds", &Account::initial_funds),
                           state("next_id", &Account::next_id),
                           defaulted("last_bar_time", &Account::last_bar_time),
-                          added("run", &Account::run)};
+                          added("run", &Account::run),
+                          added("unpaid_since", &Account::unpaid_since)};
     }
 };
 

@@ -69,7 +69,7 @@ void book(Desk& desk, const Fill& fill, std::vector<Fill>& filled) {
     if (const std::optional<Fill> told = desk.book(fill)) filled.push_back(*told);
     Protective* legs = account.protective.find(fill.symbol);
     if (!legs) return;
-    legs->keep_after(fill.id, before, desk.guarded(fill.symbol), account.bars.find(fill.symbol)->close_before);
+    legs->keep_after(fill.id, before, desk.guarded(fill.symbol), account.price(fill.symbol, Mark::before));
     if (legs->is_empty()) account.protective.erase(fill.symbol);
 }
 

@@ -51,6 +51,7 @@ void PaperWallet::reset() {
     account.drop_all_orders();
     account.funds = account.initial_funds;
     account.next_id = {};
+    account.unpaid_since.reset();
     account.run.reset();
     desk_.log.clear();
 }

@@ -1,5 +1,6 @@
 #include "allocations.h"
 #include "paper.h"
+#include "schema_of.h"
 
 namespace torvex {
 namespace {
@@ -270,9 +271,7 @@ TEST(ExposureLimit, HoldsWhileTheDataHasGaps) {
 }
 
 Atom funding(double rate, std::int64_t time) {
-    SchemaBuilder columns;
-    columns.add_typed("funding_rate", OverlayType::Real);
-    return {{}, OverlayInfo(std::move(columns).finish(), {rate}), Timestamp{time}};
+    return {{}, OverlayInfo(schema_of({{"funding_rate", OverlayType::Real}}), {rate}), Timestamp{time}};
 }
 
 TEST(Carry, IsChargedForWhatWasHeldComingIntoTheBar) {
@@ -293,6 +292,35 @@ TEST(Carry, IsChargedForWhatWasHeldComingIntoTheBar) {
     wallet.observe(btc, funding(0.001, 3));
     wallet.update(btc, bar(nan, nan, nan, nan));
     EXPECT_DOUBLE_EQ(wallet.funds(), 800) << "a bar without an open spoils nothing";
+}
+
+// Its bars may come less often than those of others, or be fed in a call of their own.
+TEST(Carry, OfASymbolIsForAllTheTimeSinceItsLastBar) {
+    constexpr std::int64_t day = 86'400'000;
+    const auto funds_after = [](const std::vector<std::vector<Symbol>>& calls) {
+        PaperWallet wallet(1000);
+        wallet.set_costs_for(eth, {.carry = AnnualRate{0.1, {}, {}}});
+        wallet.observe(eth, {{}, {}, Timestamp{0}});
+        hold(wallet, eth, -5, 100);
+        for (const std::int64_t today : {1, 2, 3, 4, 5, 6}) {
+            const bool is_weekend = today == 3 || today == 4;
+            for (const std::vector<Symbol>& symbols : calls) {
+                std::vector<SymbolBar> bars;
+                for (const Symbol& symbol : symbols) {
+                    if (symbol == eth && is_weekend) continue;
+                    wallet.observe(symbol, {{}, {}, Timestamp{today * day}});
+                    bars.push_back({symbol, flat(100)});
+                }
+                wallet.advance(bars);
+                EXPECT_TRUE(wallet.restore_state(*parse_json(wallet.snapshot_state().write())));
+            }
+        }
+        return wallet.funds();
+    };
+    const double alone = funds_after({{eth}});
+    EXPECT_NEAR(alone, 1500 - 500 * 0.1 * 6 * 86'400 / 3.15576e7, 1e-9);
+    EXPECT_EQ(funds_after({{btc, eth}}), alone);
+    EXPECT_EQ(funds_after({{btc}, {eth}}), alone);
 }
 
 TEST(Interest, IsChargedOnBorrowedCash) {

@@ -66,5 +66,16 @@ TEST(SettlePosition, LeavesWhatItKeepsGuarded) {
     EXPECT_EQ(told(wallet.update(btc, flat(80))), "sell 2 BTC at 80, stop 1");
 }
 
+// What it may not have reached yet is the price at which it settles, not that of the bar before.
+TEST(SettlePending, LeavesTheNewSideOfAPositionGuarded) {
+    PaperWallet wallet(1000);
+    wallet.update(btc, flat(80));
+    hold(wallet, btc, -5, 100);
+    wallet.set(btc, Side::buy, Size::units(5));
+    wallet.set_stop(btc, 90, Size::position_fraction(1));
+    EXPECT_EQ(told(wallet.settle_pending()), "buy 10 BTC at 100, market 1");
+    EXPECT_EQ(told(wallet.update(btc, flat(85))), "sell 5 BTC at 85, stop 2");
+}
+
 }  // namespace
 }  // namespace torvex
