@@ -93,7 +93,7 @@ struct Clearing {
     void settle_requests(std::size_t row, const Wallet& account);
 
     // --- what the account is asked for: orders.cpp, triggers.cpp ---
-    // Gives what the children have taken over instead.
+    // Gives what the children have taken over, in place of a part of their orders.
     std::vector<FillShare> submit_orders(Wallet& account);
     void submit_triggers(Wallet& account);
 
@@ -108,7 +108,7 @@ struct Clearing {
     // The units that nobody has asked for. Where a process was killed, its orders have filled, but the children are
     // back where they were before.
     std::vector<Units> strays() const;
-    // Those who ask for more take them over at the last prices, and sell what is too much.
+    // Children that ask for more take them over at the last prices, and sell what is too much. Others are sold.
     std::vector<FillShare> claim_strays();
 
     // Ends what the children hold against each other where the account holds nothing, at the last prices.

@@ -103,7 +103,9 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     std::vector<FillShare> claimed = claim_strays();
     SymbolTable<Net> nets = netted(*this, account);
     for (const auto& [symbol, units] : strays()) {
-        if (!nets.find(symbol)) account.set_position({symbol, account.position(symbol).units - units});
+        const Flow* waits = waiting.find(symbol);
+        if (nets.find(symbol) || (waits && waits->stands)) continue;  // one order at a time
+        account.set_position({symbol, account.position(symbol).units - units});
     }
     if (nets.empty()) return claimed;
     for (auto& asked : requests) asked.clear();
