@@ -51,6 +51,7 @@ constexpr RegisteredClass kClasses[] = {
     row<BasketBuilder>(),
     row<Selection>(),
     row<RunReport>(),
+    row<RunState>(),
     row<Rejected>(),
     row<BarFill>(),
     row<ChildFill>(),
@@ -65,8 +66,7 @@ constexpr RegisteredClass kClasses[] = {
     row<BinanceFutures>(),
     row<CostConfig>(),
     row<MonteCarloConfig>(),
-    row<StrategyDocument>(),
-    row<RunState>(),
+    row<StrategySpec>(),
     row<SweepResult>(),
     row<SweepRow>(),
     row<WalkForwardResult>(),
@@ -96,9 +96,9 @@ constexpr std::string_view kFunctionOrder =
     "is_weekend pick everything "
     "every never hourly daily weekly monthly quarterly annually vol_target atr_risk "
     "top_bottom threshold quantile buy_and_hold ma_crossover rsi_reversal donchian_breakout keltner_breakout "
-    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers load_spec check_spec measure_overlap "
-    "optimize slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags evaluate_report "
-    "_rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
+    "sharpe_of sortino_of volatility_of max_drawdown_of calmar_of fetch tickers load_spec check_spec "
+    "optimize slot_demand slot_demands spec_document_json_schema spec_grammar spec_json_schema spec_tags measure_overlap "
+    "evaluate_report _rebuild_schema _rebuild_snapshot _rebuild_size _rebuild_order _rebuild_run_report";
 constexpr std::string_view kMetricOrder =
     "_rebuild_trade _rebuild_drawdown_segment per_bar_returns reconstruct_trades drawdown_segments mean_return "
     "median_return stddev_return best_return worst_return positive_bars_ratio skewness kurtosis value_at_risk "

@@ -24,11 +24,7 @@ public:
         strategy_.update(bar);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             const bool is_last = bar_number() + 1 == bars_;
-            if (is_last && options_.closeout.rebalances) {
-                rebalance();
-            } else {
-                strategy_.trade(account_);
-            }
+            is_last ? trade_last() : strategy_.trade(account_);
             take_rejections();
         }
         const double equity = account_.equity();
@@ -38,7 +34,7 @@ public:
 
     // Between two bars, on an account that has prices already.
     void rebalance_at_once() {
-        rebalance();
+        trade_last();
         // What is held at a target goes straight there, in place of what the strategy has just ordered.
         for (const auto& [symbol, units] : options_.closeout.targets) {
             if (account_.price(symbol)) account_.set_position({symbol, units});
@@ -96,6 +92,15 @@ private:
         if (!report_.ruin_bar) return;
         std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(), children.equity.end(),
                   0.0);
+    }
+    // The closeout comes right after this, and has the last word.
+    void trade_last() {
+        const struct Holding {
+            Wallet& account;
+            ~Holding() { account.hold_back({}); }
+        } holding{account_};
+        account_.hold_back([&](const Symbol& symbol) { return options_.closeout.settles(symbol); });
+        options_.closeout.rebalances ? rebalance() : strategy_.trade(account_);
     }
     void rebalance() {
         const auto symbols = std::views::keys(options_.closeout.targets);

@@ -45,6 +45,7 @@ struct Closeout {
         targets{};  // signed units that the run ends with, whatever a rebalance makes of it
 
     bool is_none() const { return !flattens && !rebalances && targets.empty(); }
+    bool settles(const Symbol& symbol) const { return flattens || targets.contains(symbol); }
 };
 
 struct DriveOptions {

@@ -86,6 +86,12 @@ struct Stopped : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+// With what the message leaves out, because it is stated.
+struct StoppedWithNote : Stopped {
+    StoppedWithNote(const std::string& message, std::string note) : Stopped(message), note(std::move(note)) {}
+    std::string note;
+};
+
 struct InvariantFailure : std::logic_error {
     using std::logic_error::logic_error;
 };

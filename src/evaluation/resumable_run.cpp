@@ -10,9 +10,11 @@ namespace {
 
 std::unexpected<Refusal> worded(const Refusal& refusal) { return std::unexpected(refusal.with_tags_below()); }
 
-std::unexpected<Refusal> refuse_state(std::string reason) {
-    return std::unexpected(Refusal(std::move(reason)).within_tag("resume"));
+// What is wrong with an instruction is told as faults of documents are, but has no place in the text.
+std::unexpected<Refusal> refuse_instruction(std::string_view name, std::string_view reason) {
+    return refuse(fill("{}\n  at: !{}", reason, name));
 }
+std::unexpected<Refusal> refuse_state(std::string_view reason) { return refuse_instruction("resume", reason); }
 
 // --- overlay columns --------------------------------------------------------------------------------------
 
@@ -112,11 +114,11 @@ Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
         strategy_ = std::move(*strategy);
     }
     if (!rebalances_at_once || strategy_->is_ready()) return {};
-    const Refusal not_ready(
+    return refuse_instruction(
+        "rebalance",
         "the strategy has not finished warming up, so it has no sizing target to rebalance to — drive "
         "the missing bars first (a resumed state carries the warm-up with it), or pass the bars along with the "
         "instruction");
-    return worded(Refusal(not_ready).within_tag("rebalance"));
 }
 
 Result<ResumableRun::Part> ResumableRun::drive(Wallet& account, BarSource& bars,

@@ -43,7 +43,7 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
     const double price = price_of(symbol) > 0.0 ? price_of(symbol) : trigger;
     if (size.is_share_of_account()) size = Size::units(units_of(size, symbol, price));
     const double units = grid->lots(std::fmin(units_of(size, symbol, price), std::fabs(own(symbol))));
-    if (grid->is_too_small(units, price)) {
+    if (!is_held_back(symbol) && grid->is_too_small(units, price)) {
         return fail(id, symbol, kind,
                     decode_error("protective size rounds to nothing, or below the venue minimum").error());
     }
@@ -52,12 +52,15 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
     const bool is_new = !guard || !is_near(guard->trigger, grid->on_tick(trigger)) || guard->size != size;
     if (is_new) guard = Guard{grid->on_tick(trigger), size, id};
     const OrderId known = guard->id;
+    if (is_held_back(symbol)) return known;  // it is placed for what the position is settled at
     if (state().run && is_reached(*guard, kind, symbol)) return spring(symbol, kind);
     if (const Answer<void> kept = keep_guarded(symbol); !kept) return fail(id, symbol, kind, kept.error());
     return known;
 }
 
+// A run that closes a position takes back its stops as well. But they have to stay if it could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
+    if (state().run && refused_.contains(symbol)) return {};
     state().guards.erase(symbol);
     if (withdraw_all(symbol, [](const LiveOrder& order) { return order.is_leg(); })) return {};
     return std::unexpected(WalletError::venue_failure);

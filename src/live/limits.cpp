@@ -17,6 +17,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     }
     if (!std::isfinite(size.number))
         return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
+    if (is_held_back(symbol)) return id;
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 

@@ -79,10 +79,12 @@ Answer<void> LiveWallet::refresh_account() {
 }
 
 // Fills of orders that were placed elsewhere. By hand they are told like the account's own. To a run they are its
-// user's, unless they have sold what the run owned: no venue leaves two sides of a position open, and none lends
-// coins. Then the run has to know, whether the venue has liquidated the account or the user has closed it.
+// user's, and so are those of his orders here, unless they have sold what the run owned: no venue leaves two sides of
+// a position open, and none lends coins. Then the run has to know, whether the venue has liquidated the account or the
+// user has closed it.
 void LiveWallet::take_others_fills() {
     for (const VenueFill& fill : flow_->take_others_fills()) {
+        if (!state().run && state().own_ids.contains(fill.order_id)) continue;  // the order itself tells of it
         double units = fill.units;
         if (state().run) {
             const double own = toward(fill.side, -this->own(fill.symbol)),
@@ -112,6 +114,7 @@ void LiveWallet::take_others_fills() {
 // --- bars -------------------------------------------------------------------------------------------------
 
 std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
+    refused_.clear();
     for (const auto& [symbol, bar] : bars) {
         if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
     }
@@ -177,6 +180,7 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
 // --- runs -------------------------------------------------------------------------------------------------
 
 void LiveWallet::begin_run(std::span<const Units> owned) {
+    refused_.clear();
     flow_->log.take_rejections();
     if (!is_read_) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());

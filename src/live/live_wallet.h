@@ -8,6 +8,8 @@
 // Nothing is ordered on a bar on which the account could not be read.
 #pragma once
 
+#include <set>
+
 #include "live/order_flow.h"
 #include "wallet/wallet.h"
 
@@ -55,6 +57,9 @@ public:
     // --- runs ---
     void begin_run(std::span<const Units> owned) override;
     void end_run() override;
+    void hold_back(std::function<bool(const Symbol&)> is_settled_next) override {
+        settled_next_ = std::move(is_settled_next);
+    }
 
     // What the account tracks. The state of another kind of account is none, and ignored.
     Json snapshot_state() const override;
@@ -84,6 +89,7 @@ private:
     double units_of(const Size& size, const Symbol& symbol, double price) const;
 
     // --- submissions ---
+    bool is_held_back(const Symbol& symbol) const { return settled_next_ && settled_next_(symbol); }
     // What an order needs: an account that was read, nothing uncertain about its symbol, and the symbol's grid.
     Answer<InstrumentGrid> prepare(const Symbol& symbol);
     Submission refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error);
@@ -102,8 +108,10 @@ private:
     bool withdraw_all(const Symbol& symbol, const std::function<bool(const LiveOrder&)>& is_to_go);
 
     VenueTraits traits_;
-    std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
-    bool is_read_ = false;             // whether the last reading succeeded
+    std::shared_ptr<OrderFlow> flow_;                  // an account is one, however often the wallet is copied
+    bool is_read_ = false;                             // whether the last reading succeeded
+    std::function<bool(const Symbol&)> settled_next_;  // symbols in which nothing is sent meanwhile
+    std::set<Symbol> refused_;                         // in which a market order has failed since the last bar
 };
 
 }  // namespace torvex

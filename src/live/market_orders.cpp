@@ -9,6 +9,7 @@ using Sense = LiveError::Sense;
 // --- what all submissions share ---------------------------------------------------------------------------
 
 Submission LiveWallet::refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error) {
+    if (kind == OrderKind::market) refused_.insert(symbol);
     flow_->log.add(Rejection{id, symbol, error, kind});
     return std::unexpected(error);
 }
@@ -73,6 +74,7 @@ Submission LiveWallet::trade(const Trade& asked) {
     Trade trade = asked;
     const auto& [id, kind, symbol, asked_target, is_share] = asked;
     if (!std::isfinite(asked_target)) return refuse(id, symbol, kind, WalletError::non_finite_quantity);
+    if (is_held_back(symbol)) return id;
     if (traits_.is_spot && asked_target < -kFlat) {
         flow_->log.add(Rejection{id, symbol, WalletError::unsupported, kind});
         trade.target = 0.0;
@@ -133,8 +135,8 @@ Submission LiveWallet::trade(const Trade& asked) {
 
 // --- at once ----------------------------------------------------------------------------------------------
 
+// A position that stays open stays guarded.
 std::vector<Fill> LiveWallet::settle_position(const Symbol& symbol, double target) {
-    (void)cancel_protective(symbol);
     (void)cancel_limit(symbol);
     (void)set_position({symbol, target});
     return poll_fills();

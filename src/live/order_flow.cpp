@@ -18,9 +18,9 @@ constexpr int kReadings = 6;
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
 constexpr std::int64_t kFirstLook = 3'600'000, kOverlap = 600'000;
 
-// Numbers of the client ids, which have room for 18 characters in all.
+// Client ids are a mark, a time and, where the venue has room for them, random digits.
 constexpr std::string_view kPrefix = "torvex";
-constexpr std::size_t kMarkDigits = 5, kStampDigits = 7;
+constexpr std::size_t kMarkDigits = 5, kStampDigits = 7, kRandomDigits = 6;
 constexpr std::string_view kDigits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 
 std::string written(std::uint64_t number, std::size_t digits) {
@@ -30,7 +30,7 @@ std::string written(std::uint64_t number, std::size_t digits) {
 }
 std::int64_t stamp_of(std::string_view client_id) {
     std::int64_t stamp = 0;
-    for (const char digit : client_id.substr(kPrefix.size() + kMarkDigits)) {
+    for (const char digit : client_id.substr(kPrefix.size() + kMarkDigits, kStampDigits)) {
         stamp =
             stamp * static_cast<std::int64_t>(kDigits.size()) + static_cast<std::int64_t>(kDigits.find(digit));
     }
@@ -40,6 +40,13 @@ std::int64_t stamp_of(std::string_view client_id) {
 bool is_open(const LiveOrder& order) { return !order.is_over; }
 // Whether it isn't known what will become of an order within a moment.
 bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_known || !order.rests()); }
+
+// What a user's order has traded, as a run sees it: like a trade of anybody else.
+VenueFill as_fill(const LiveOrder& order, const Traded& traded) {
+    return {
+        order.venue_id, order.venue_id, 0, order.symbol, order.side, traded.units, traded.cost / traded.units,
+        traded.fee};
+}
 
 }  // namespace
 
@@ -65,10 +72,12 @@ void OrderFlow::renew_mark() {
     marks_.push_back(state.mark);
 }
 
-// The time makes an id new, whichever process of the same mark it comes from.
+// The time makes an id new, whichever process of the same mark it comes from. The random digits do so where two of
+// them order at the same moment.
 std::string OrderFlow::new_client_id() {
     state.last_stamp = std::max(state.last_stamp + 1, venue_->now());
-    return state.mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+    const std::string id = state.mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+    return id + written(venue_->random(), std::min(venue_->traits().longest_id - id.size(), kRandomDigits));
 }
 
 // --- orders -----------------------------------------------------------------------------------------------
@@ -175,7 +184,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.holdings[venue_->asset_of(order.symbol)].units += toward(order.side, traded.units);
     account_.cash -= spent;
     account_.funds -= spent;
-    if (state.run && !order.is_of_run) state.run->others_cash -= spent;
+    if (state.run && !order.is_of_run) others_fills_.push_back(as_fill(order, traded));
     if (order.is_leg()) spend_guards(order, traded.units);
 }
 
@@ -272,6 +281,7 @@ void OrderFlow::restore(LiveState saved) {
                                   return is_open(order) && !order.is_known;
                               });
     recovery_ = {saved.mark, saved.last_stamp, is_from_here ? 0 : venue_->now() + kValidity + kLate};
+    others_fills_.clear();
     // Orders of another mark rest on, whoever goes on from the saved state, and so do the wishes behind them.
     for (LiveOrder& order : state.orders) {
         const bool is_saved =
@@ -280,13 +290,19 @@ void OrderFlow::restore(LiveState saved) {
         SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
         const Guards* own = state.guards.find(order.symbol);
         if (order.is_leg() && own && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        // What they have traded since then is news to it. Of those that are over, the account's fills tell.
+        if (!saved.run) {
+            if (order.is_over) continue;
+            order.told = {};
+        } else if (!order.is_over && order.traded.units > 0.0) {
+            others_fills_.push_back(as_fill(order, order.traded));
+        }
         order.is_of_run = false;
         saved.orders.push_back(std::move(order));
     }
     saved.last_stamp = std::max(saved.last_stamp, state.last_stamp);
     saved.next_id = std::max(saved.next_id, state.next_id);
     state = std::move(saved);
-    others_fills_.clear();
     read_at_ = 0;
 }
 

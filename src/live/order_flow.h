@@ -29,7 +29,7 @@ public:
     Answer<void> read();
     // Whether the last reading is still good: it is young, and nothing was sent since.
     bool is_current() const;
-    // The executions since the last call that were not of our orders.
+    // The executions since the last call that were not of our orders; during a run, not of the run's.
     std::vector<VenueFill> take_others_fills() { return std::exchange(others_fills_, {}); }
 
     // --- orders ---

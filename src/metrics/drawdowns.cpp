@@ -2,14 +2,19 @@
 
 #include <algorithm>
 
+#include "metrics/roundings.h"
+
 namespace torvex {
 namespace {
+
+// What an equity has to be below in order to have fallen from a peak.
+double surface_of(double peak) { return peak - kFewRoundings * std::fabs(peak); }
 
 void for_each_segment(std::span<const double> equity, auto take) {
     // A curve starts with its first number: every comparison with a NaN peak would fail.
     const auto first = std::ranges::find_if_not(equity, [](double value) { return std::isnan(value); });
     if (first == equity.end()) return;
-    double peak = *first, trough = peak;
+    double peak = *first, surface = surface_of(peak), trough = peak;
     DrawdownSegment segment{};
     segment.peak_bar = static_cast<std::uint64_t>(first - equity.begin());
     const auto close = [&] {
@@ -23,9 +28,10 @@ void for_each_segment(std::span<const double> equity, auto take) {
         if (value > peak) {
             close();
             peak = trough = value;
+            surface = surface_of(peak);
             segment = {};
             segment.peak_bar = bar;
-        } else if (value < peak) {
+        } else if (value < surface) {
             ++segment.underwater_bars;
             if (value < trough) {
                 trough = value;
@@ -67,7 +73,8 @@ double ulcer_index(std::span<const double> equity) {
         const double below = (value - peak) / peak;
         squares += peak > 0.0 ? below * below : 0.0;
     }
-    return equity.empty() ? 0.0 : std::sqrt(squares / static_cast<double>(equity.size()));
+    const double index = std::sqrt(share_of(squares, equity.size()));
+    return is_rounding(index) ? 0.0 : index;
 }
 
 }  // namespace torvex

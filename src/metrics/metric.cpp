@@ -15,7 +15,11 @@ Result<Metric> find_metric(std::string_view name) {
         place = i;
     }
     if (found.size() == 1) return Metric(place);
-    if (found.empty()) return refuse(fill("unknown metric `{}` (see `metrics.yml` for available names)", name));
+    if (found.empty()) {
+        Refusal refusal(fill("unknown metric `{}` (see `metrics.yml` for available names)", name));
+        return std::unexpected(std::move(refusal).noting(
+            "the names are those of `evaluate_report`, such as `sharpe` or `run.bars`"));
+    }
     return refuse(fill("metric `{}` is ambiguous ({} matches: {}). Use a dotted path.", name, found.size(),
                        joined(found, ", ")));
 }

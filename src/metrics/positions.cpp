@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "metrics/roundings.h"
 #include "wallet/held.h"
 
 namespace torvex {
@@ -15,7 +16,9 @@ bool same_side(double left, double right) {
 // What a fill closes of a position on the other side.
 Trade closed_by(const BarFill& fill, double position, double entry_price, std::uint64_t entry_bar) {
     const double units = std::fmin(std::fabs(position), fill.fill.units);
-    const double gain = position > 0.0 ? fill.fill.price - entry_price : entry_price - fill.fill.price;
+    double rise = fill.fill.price - entry_price;
+    if (is_rounding(rise / entry_price)) rise = 0.0;
+    const double gain = position > 0.0 ? rise : 0.0 - rise;  // which is no negative zero
     const double cost = units * entry_price;
     return {.entry_bar = entry_bar,
             .exit_bar = fill.bar,

@@ -4,6 +4,7 @@
 
 #include "base/long_series.h"
 #include "indicators/movement.h"
+#include "metrics/roundings.h"
 
 namespace torvex {
 namespace {
@@ -11,8 +12,7 @@ namespace {
 // Returns that only the rounding of the equity sets apart are equal: steady growth has no volatility, and no
 // Sharpe ratio of 10^13.
 bool are_equal(double best, double worst) {
-    constexpr double kRoundings = 16 * std::numeric_limits<double>::epsilon();
-    return best - worst <= kRoundings * (1.0 + std::fmax(std::fabs(best), std::fabs(worst)));
+    return best - worst <= kFewRoundings * (1.0 + std::fmax(std::fabs(best), std::fabs(worst)));
 }
 
 }  // namespace
@@ -82,11 +82,13 @@ MaybeReal Returns::kurtosis() const {
 MaybeReal Returns::sharpe() const { return ratio(annual_excess(), annual_volatility()); }
 
 MaybeReal Returns::sortino() const {
-    return ratio(annual_excess(), std::sqrt(share_of(sums_.squares_below, count_)) * root_of_year());
+    const double below = std::sqrt(share_of(sums_.squares_below, count_));
+    return is_rounding(below) ? MaybeReal() : ratio(annual_excess(), below * root_of_year());
 }
 
 MaybeReal Returns::omega() const {
-    return std::isnan(sums_.gained) ? MaybeReal() : ratio(sums_.gained, sums_.lost);
+    const bool has_none = std::isnan(sums_.gained) || is_rounding(share_of(sums_.lost, count_));
+    return has_none ? MaybeReal() : ratio(sums_.gained, sums_.lost);
 }
 
 }  // namespace torvex

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/parallel.h"
+#include "indicators/ops/tolerance.h"
 #include "metrics/returns.h"
 #include "metrics/run_slice.h"
 
@@ -87,13 +88,17 @@ std::vector<double> column(const std::vector<Row>& rows, std::size_t place) {
     return values;
 }
 
-// How often chance did at least as well. The observed run counts as one such case.
+// How often chance did at least as well. The observed run counts as one such case, and so do runs that equal it but
+// for roundings: many markets hold the very bar that was the observed run's worst.
 MaybeReal p_value(Metric metric, MaybeReal observed, const std::vector<double>& by_chance) {
     if (!observed || by_chance.empty()) return {};
     // Of the metrics that no ranking uses, a smaller number is better for drawdowns alone.
     const bool is_lower_better = metric.row().better == Better::lower || metric == "drawdown.count";
-    const auto as_good = std::ranges::count_if(
-        by_chance, [&](double value) { return is_lower_better ? value <= *observed : value >= *observed; });
+    const auto is_worse = [&](double value) {
+        return is_lower_better ? Tolerance().is_above(value, *observed)
+                               : Tolerance().is_above(*observed, value);
+    };
+    const std::size_t as_good = std::ranges::count_if(by_chance, std::not_fn(is_worse));
     return static_cast<double>(as_good + 1) / static_cast<double>(by_chance.size() + 1);
 }
 

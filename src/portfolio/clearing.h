@@ -1,6 +1,7 @@
 // Where the children of a portfolio meet. Each trades on a ledger of its own. What they ask for on one bar
 // becomes one order for each symbol, and what the account makes of it is shared out among the ledgers, which
-// together always hold what the account does.
+// together always hold what the account does. What the account is told to hold while no child holds any is kept in
+// a ledger that is nobody's.
 //
 // Say one child wants 3 units more, another 1 more and a third 2 less: the account is asked to buy 2. Once it
 // has, each gets what he wanted at the price of that fill, and the two buyers pay its commission. Where the
@@ -57,6 +58,7 @@ struct Clearing {
     std::vector<Ledger> ledgers;  // one for each child, as the next two
     std::vector<SymbolTable<Triggers>> triggers;
     std::vector<SymbolTable<Request>> requests;  // of this bar
+    Ledger unclaimed;                            // what the account holds and no child does
     Marks marks;
     OrderId next_id;
     SymbolTable<Flow> waiting;               // for an answer of the account
@@ -70,7 +72,9 @@ struct Clearing {
 
     explicit Clearing(std::vector<double> opening_cash);
 
-    double equity() const;  // of all children together
+    // Of the account, as far as its fills tell.
+    double equity() const;
+    double position(const Symbol& symbol) const;
 
     // What a child holds once it has traded with its siblings. They do so at the next open, and so before
     // anything that fills within the bar, although the price is known only when the bar is taken in.
@@ -107,14 +111,12 @@ struct Clearing {
     Json save() const;
     Status load(const Json& saved);  // a refused state changes nothing
     static constexpr auto saved_fields() {
-        return std::tuple{state("ledgers", &Clearing::ledgers),
-                          state("marks", &Clearing::marks),
-                          state("next_pf_id", &Clearing::next_id),
-                          state("pending", &Clearing::waiting),
-                          state("protective", &Clearing::triggers),
-                          state("protective_owner", &Clearing::stop_owners),
-                          state("crossed", &Clearing::crossed),
-                          state("take_profit_owner", &Clearing::take_profit_owners)};
+        return std::tuple{
+            state("ledgers", &Clearing::ledgers),     state("marks", &Clearing::marks),
+            state("next_pf_id", &Clearing::next_id),  state("pending", &Clearing::waiting),
+            state("protective", &Clearing::triggers), state("protective_owner", &Clearing::stop_owners),
+            state("crossed", &Clearing::crossed),     state("take_profit_owner", &Clearing::take_profit_owners),
+            state("unclaimed", &Clearing::unclaimed)};
     }
 };
 

@@ -9,6 +9,8 @@ namespace {
 
 using Moves = std::vector<Flow::Move>;
 
+constexpr std::uint64_t kNobody = std::numeric_limits<std::uint64_t>::max();  // in place of a child's row
+
 double sum(const Moves& moves, auto amount) {
     double whole = 0.0;
     for (const Flow::Move& move : moves) whole += amount(move);
@@ -34,9 +36,7 @@ void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, doubl
     const auto held = [&](const Flow::Move& part) { return clearing.ledgers[part.row].position(symbol); };
     const double asked = sum(parts);
     if (is_flat(due - asked, due)) return;
-    double whole = 0.0;
-    for (const Ledger& ledger : clearing.ledgers) whole += ledger.position(symbol);
-    if (const double target = whole + asked; !is_flat(target)) {
+    if (const double target = clearing.position(symbol) + asked; !is_flat(target)) {
         for (Flow::Move& part : parts) part.delta += (held(part) + part.delta) * (due - asked) / target;
     }
     share_out(parts, due - sum(parts),
@@ -91,7 +91,7 @@ Moves close_all(Clearing& clearing, const Fill& fill) {
     return parts;
 }
 
-// Units that are nobody's go to those who hold the symbol on the account's side.
+// Gives units to those who hold the symbol on the account's side.
 void share_among_holders(Clearing& clearing, const Symbol& symbol, double units, Moves& parts) {
     Moves held = holdings(clearing, symbol);
     for (const Flow::Move& part : parts) held[part.row].delta += part.delta;
@@ -105,6 +105,17 @@ void share_among_holders(Clearing& clearing, const Symbol& symbol, double units,
         if (weight(own) > 0.0)
             parts.push_back({own.row, units * weight(own) / weights, clearing.next_id.take()});
     }
+}
+
+// Shares out what a fill leaves once those who asked have their parts. What is nobody's is given up first, and what
+// no child can take is nobody's.
+void share_rest(Clearing& clearing, const Fill& fill, Moves& parts) {
+    const double unclaimed = clearing.unclaimed.position(fill.symbol), rest = fill.signed_units() - sum(parts);
+    const double given_up = unclaimed * rest < 0.0 ? std::fmin(std::fabs(unclaimed), std::fabs(rest)) : 0.0;
+    const double shared = rest - std::copysign(given_up, rest);
+    if (!is_flat(shared)) share_among_holders(clearing, fill.symbol, shared, parts);
+    const double left = fill.signed_units() - sum(parts);
+    if (!is_flat(left, fill.units)) parts.push_back({kNobody, left, {}});
 }
 
 // Books one child's part.
@@ -133,6 +144,10 @@ std::vector<FillShare> give(Clearing& clearing, const Moves& parts, const Fill& 
         own.units = own.requested_units = std::fabs(part.delta);
         own.commission = all_paying > 0.0 ? fill.commission * paying(part) / all_paying : 0.0;
         own.id = part.id;
+        if (part.row == kNobody) {
+            clearing.unclaimed.apply(own);
+            continue;
+        }
         book(clearing, part.row, own);
         given.push_back({part.row, std::move(own)});
     }
@@ -156,6 +171,12 @@ const std::uint64_t* owner_of(const Clearing& clearing, const Symbol& symbol, Or
 double Clearing::position(std::size_t row, const Symbol& symbol) const {
     const Flow* exchange = crossed.find(symbol);
     return ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0.0);
+}
+
+double Clearing::position(const Symbol& symbol) const {
+    double units = unclaimed.position(symbol);
+    for (std::size_t row = 0; row < ledgers.size(); ++row) units += position(row, symbol);
+    return units;
 }
 
 std::vector<FillShare> Clearing::update(const Snapshot& bar) {
@@ -182,16 +203,17 @@ std::vector<FillShare> Clearing::close_out() {
     }
     std::vector<FillShare> given;
     for (const Symbol& symbol : held) {
-        if (!is_flat(sum(holdings(*this, symbol)))) continue;
+        if (!is_flat(position(symbol))) continue;
         const Fill exchange{symbol, Side::buy, 0.0, marks(symbol), OrderKind::market, {}, 0.0, 0.0};
-        std::ranges::copy(give(*this, close_all(*this, exchange), exchange), std::back_inserter(given));
+        Moves parts = close_all(*this, exchange);
+        share_rest(*this, exchange, parts);
+        std::ranges::copy(give(*this, parts, exchange), std::back_inserter(given));
     }
     return given;
 }
 
 std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     const Symbol& symbol = fill.symbol;
-    const double traded = fill.signed_units();
     Moves parts;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
         parts = parts_of(*this, *flow, fill);
@@ -200,11 +222,10 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
         // for.
         const double held = std::fmax(toward(fill.side, -position(*owner, symbol)), 0.0);
         parts.push_back({*owner, toward(fill.side, std::fmin(fill.units, held)), next_id.take()});
-    } else if (is_flat(sum(holdings(*this, symbol)) + traded)) {
+    } else if (is_flat(position(symbol) + fill.signed_units())) {
         parts = close_all(*this, fill);
     }
-    const double rest = traded - sum(parts);
-    if (!is_flat(rest)) share_among_holders(*this, symbol, rest, parts);
+    share_rest(*this, fill, parts);
     return give(*this, parts, fill);
 }
 

@@ -93,7 +93,7 @@ Clearing::Clearing(std::vector<double> cash)
 }
 
 double Clearing::equity() const {
-    double equity = 0.0;
+    double equity = unclaimed.equity(marks);
     for (const Ledger& ledger : ledgers) equity += ledger.equity(marks);
     return equity;
 }

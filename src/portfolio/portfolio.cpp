@@ -122,9 +122,11 @@ void Portfolio::close_out(bool was_flattened) {
 
 std::vector<Units> Portfolio::owned_positions() const {
     SymbolTable<double> owned;
-    for (const Ledger& ledger : clearing_.ledgers) {
+    const auto add = [&](const Ledger& ledger) {
         for (const auto& [symbol, held] : ledger.positions) owned[symbol] += held.units;
-    }
+    };
+    add(clearing_.unclaimed);
+    std::ranges::for_each(clearing_.ledgers, add);
     std::vector<Units> positions;
     for (const auto& [symbol, units] : owned) {
         if (!is_flat(units)) positions.push_back({symbol, units});

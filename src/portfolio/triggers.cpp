@@ -20,7 +20,7 @@ struct Trigger {
 // The trigger of a kind that the price reaches first, among the children on the account's side.
 std::optional<Trigger> first_trigger(const Clearing& clearing, const Symbol& symbol, OrderKind kind) {
     const std::size_t rows = clearing.ledgers.size();
-    double whole = 0.0;
+    double whole = clearing.unclaimed.position(symbol);
     for (std::size_t row = 0; row < rows; ++row) whole += expected(clearing, row, symbol);
     const bool is_fallen_to = (whole > 0.0) == (kind == OrderKind::stop);
 

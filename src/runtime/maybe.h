@@ -34,8 +34,8 @@ constexpr auto& first_real(auto& value) {
 }
 
 // An optional value in the space of the value, for a real and for what begins with one. So chains pass reals in
-// registers, slices are plain arrays, and inputs can be lent as they lie. An absent value
-// is marked in its first real, by a NaN whose bits no arithmetic produces; every other NaN is a value.
+// registers, slices are plain arrays, and inputs can be lent as they lie. An absent value is marked in its first
+// real, by a NaN whose bits no arithmetic produces; every other NaN is a value.
 template <class T>
 requires std::is_trivially_copyable_v<T>
 class InPlace {

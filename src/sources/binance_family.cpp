@@ -31,6 +31,14 @@ std::int64_t kline_start(std::int64_t time, Frequency interval) {
     return bar_start(time - first, interval) + first;
 }
 
+std::int64_t first_kline_start(std::int64_t time, Frequency interval) {
+    const std::int64_t start = kline_start(time, interval);
+    if (start == time) return time;
+    const bool is_month = interval.unit == Frequency::Unit::month;
+    const std::int64_t most_seconds = is_month ? 31 * 86'400 : static_cast<std::int64_t>(interval.seconds());
+    return kline_start(start + most_seconds * 1000, interval);
+}
+
 std::unexpected<Refusal> refuse_binance_response(const http::Response& response) {
     if (response.status == 418) return refuse_rate_of(response);  // for those who did not heed 429
     const auto body = read_body<ErrorBody>(response);

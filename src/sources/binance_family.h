@@ -74,6 +74,9 @@ inline constexpr ColumnSources kPremiumColumns = {{"close", "premium_index"}};
 Result<std::string> find_kline_word(Frequency interval);
 std::int64_t kline_start(std::int64_t time, Frequency interval);
 
+// When the first bar begins that does so at a time or after it.
+std::int64_t first_kline_start(std::int64_t time, Frequency interval);
+
 std::unexpected<Refusal> refuse_binance_response(const http::Response& response);
 
 // A bar of a market. `what` names the row in refusals.

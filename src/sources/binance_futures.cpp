@@ -181,11 +181,12 @@ Result<Series> BinanceFutures::bars(const Wanted& wanted, http::Transfers& trans
     const auto interval = find_kline_word(wanted.interval);
     if (!interval) return std::unexpected(interval.error());
     const std::int64_t now = now_in_milliseconds();
+    // The bars that begin within what is wanted, each with all that was sampled while it lasted.
     const Asked asked{wanted.symbol,
                       *interval,
                       statistics_period(wanted.interval),
-                      wanted.since,
-                      wanted.until.value_or(now),
+                      first_kline_start(wanted.since, wanted.interval),
+                      wanted.until ? first_kline_start(*wanted.until, wanted.interval) : now,
                       now};
 
     std::vector<FeedReader> readers;

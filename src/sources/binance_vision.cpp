@@ -24,12 +24,11 @@ Result<std::string> find_archive_word(BinanceVision::Market market, Frequency in
 
 // The months or days that a span of time touches, as files are named after them.
 std::vector<std::string> find_periods(const ArchiveKind& kind, std::int64_t since, std::int64_t until) {
-    constexpr std::int64_t day = 86'400'000;
     const Frequency period{kind.is_daily ? Unit::day : Unit::month, 1};
     std::vector<std::string> periods;
-    for (std::int64_t start = bar_start(since, period); since < until && start < until;) {
+    for (std::int64_t start = kline_start(since, period); since < until && start < until;) {
         periods.push_back(Timestamp{start}.as_text().substr(0, kind.is_daily ? 10 : 7));
-        start = bar_start(start + (kind.is_daily ? 1 : 31) * day, period);
+        start = first_kline_start(start + 1, period);
     }
     return periods;
 }

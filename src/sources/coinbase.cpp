@@ -84,7 +84,8 @@ Result<BarRow> read_bar(const CandleRow& row) {
 
 }  // namespace
 
-// One span of time after another, for the provider gives no more bars at once.
+// One span of time after another, for the provider gives no more bars at once. Bars that begin at either end belong to
+// a span. So it ends just before the next one begins: with a bar too many, it would lose one.
 Result<Series> Coinbase::bars(const Wanted& wanted, http::Transfers& transfers) const {
     const auto granularity = find_word(kCadences, wanted.interval);
     if (!granularity) return std::unexpected(granularity.error());
@@ -96,7 +97,7 @@ Result<Series> Coinbase::bars(const Wanted& wanted, http::Transfers& transfers) 
     for (std::int64_t start = since; start < until; start += at_once) {
         const http::Request request{address(kProducts) + "/" + http::path_segment(wanted.symbol) + "/candles",
                                     {{"start", std::to_string(start)},
-                                     {"end", std::to_string(std::min(start + at_once, until))},
+                                     {"end", std::to_string(std::min(start + at_once, until) - 1)},
                                      {"granularity", *granularity},
                                      {"limit", std::to_string(kBarsAtOnce)}}};
         const auto page = read_document<Page>(transfers.get(request, start == since ? http::Pause() : kPause),

@@ -106,7 +106,8 @@ Result<Wanted> Wanted::from_words(std::string_view symbol, std::string_view inte
     const auto end = parse_date(*until, today);
     if (!end) return std::unexpected(end.error());
     if (*end <= *first) return refuse(fill("until ({}) must be strictly after since ({})", *until, since));
-    wanted.until = in_milliseconds(*end);
+    // Else the providers would be asked for what is still ahead, page after page.
+    if (*end <= today) wanted.until = in_milliseconds(*end);
     return wanted;
 }
 

@@ -111,10 +111,15 @@ std::optional<std::chrono::sys_days> local_day(std::int64_t time, std::chrono::s
     return local - day == hours(23) ? day + days(1) : day;
 }
 
-// Whether a day belongs to the bar of days, weeks or months that has begun on another.
-bool is_within(std::chrono::sys_days begun, std::chrono::sys_days day, Frequency interval) {
+// Whether a time belongs to the bar that has begun before it.
+bool is_within(std::int64_t bar, std::int64_t time, std::chrono::seconds ahead, Frequency interval) {
     using namespace std::chrono;
     using Unit = Frequency::Unit;
+    const auto first = local_day(bar, ahead), last = local_day(time, ahead);
+    if (!first || !last) return false;
+    if (interval.unit < Unit::day) return time - bar < static_cast<std::int64_t>(interval.seconds()) * 1000;
+
+    const sys_days begun = *first, day = *last;
     const auto count = static_cast<int>(interval.count);
     const auto month_of = [](sys_days of) {
         const year_month_day date(of);
@@ -122,20 +127,21 @@ bool is_within(std::chrono::sys_days begun, std::chrono::sys_days day, Frequency
     };
     if (interval.unit == Unit::month) return month_of(day) < month_of(begun) + months(count);
     if (interval.unit == Unit::week) return day < begun - (weekday(begun) - Monday) + weeks(count);
-    return interval.unit == Unit::day && day < begun + days(count);
+    return day < begun + days(count);
 }
 
-// A bar that is still running comes in two rows. The last one has the time of the last trade and tells of today,
-// or else of the whole bar anew: then both open alike.
+// A bar that is still running comes in two rows. The last one has the time of the last trade and tells of what came
+// after the other one, or else of the whole bar anew: then both open alike, and it reaches as far.
 void join_running_bar(std::vector<BarRow>& rows, std::chrono::seconds ahead, Frequency interval) {
     if (rows.size() < 2) return;
     BarRow& bar = rows.end()[-2];
     const BarRow& running = rows.back();
-    const auto begun = local_day(bar.time, ahead), day = local_day(running.time, ahead);
-    if (!begun || !day || !is_within(*begun, *day, interval)) return;
+    if (!is_within(bar.time, running.time, ahead, interval)) return;
     const auto& [open, high, low, close, volume] = running.candle;
-    bar.candle = {bar.candle.open, std::max(bar.candle.high, high), std::min(bar.candle.low, low), close,
-                  open == bar.candle.open ? volume : bar.candle.volume + volume};
+    const Candle& so_far = bar.candle;
+    const bool is_whole = open == so_far.open && high >= so_far.high && low <= so_far.low;
+    bar.candle = {so_far.open, std::max(so_far.high, high), std::min(so_far.low, low), close,
+                  is_whole ? std::max(so_far.volume, volume) : so_far.volume + volume};
     bar.further = running.further;
     rows.pop_back();
 }
@@ -162,6 +168,7 @@ Result<Series> read_bars(const ChartResult& chart, const Wanted& wanted, bool is
         rows.push_back(is_adjusted ? BarRow{time, adjusted(raw, adjusted_close), {raw.close}}
                                    : BarRow{time, raw, {adjusted_close}});
     }
+    settle(rows, &BarRow::time);
     std::int64_t seconds_ahead = 0;
     (void)load(meta["gmtoffset"], seconds_ahead);
     join_running_bar(rows, std::chrono::seconds(seconds_ahead % 86'400), wanted.interval);

@@ -8,7 +8,8 @@ namespace torvex {
 namespace {
 
 std::unexpected<Refusal> within_column(std::string_view name, std::string_view origin, auto&& failed) {
-    return within(fill("overlay {} in {}: ", quoted(name), origin), std::move(failed));
+    return std::unexpected(
+        std::move(failed.error()).within_field(name).within(fill("overlay {} in {}: ", quoted(name), origin)));
 }
 
 }  // namespace

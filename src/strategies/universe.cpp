@@ -19,12 +19,17 @@ Universe Universe::all_of(std::vector<Symbol> symbols) {
 
 void Universe::check(const Snapshot& bar, std::string_view strategy) const {
     const auto is_there = [&](const Symbol& symbol) { return bar.find({symbol, {}}) != nullptr; };
-    if (std::ranges::all_of(required_, is_there)) return;
-    throw Stopped(fill(
-        "{}: the installed strict universe requires every listed symbol to be present in every snapshot, but at "
-        "least one is missing this bar. Either fix the data feed or install a lax universe (`any_of` / "
-        "`Floating`) if silent skipping is what you want.",
-        strategy));
+    const auto missing = std::ranges::find_if_not(required_, is_there);
+    if (missing == required_.end()) return;
+    const Atom* timed = bar.timed_atom();
+    const std::string time = timed && timed->time ? fill(" of {}", timed->time->as_text()) : "";
+    throw StoppedWithNote(
+        fill(
+            "{}: the installed strict universe requires every listed symbol to be present in every snapshot, but at "
+            "least one is missing this bar. Either fix the data feed or install a lax universe (`any_of` / "
+            "`Floating`) if silent skipping is what you want.",
+            strategy),
+        fill("the bar{} lacks `{}`", time, missing->str()));
 }
 
 }  // namespace torvex

@@ -11,6 +11,7 @@
 // calls take_rejections again. A run owns its wallet, which does no locking.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "snapshot/symbol_bars.h"
@@ -74,6 +75,10 @@ public:
     // restored, that run is still on, with all that it owned.
     virtual void begin_run(std::span<const Units> /*owned*/) {}
     virtual void end_run() {}
+
+    // Until this is called with nothing, whatever is submitted for such a symbol is about to be replaced by
+    // settle_position or flatten. An account whose orders go out at once must not send it.
+    virtual void hold_back(std::function<bool(const Symbol&)> /*is_settled_next*/) {}
 
     // The account without its settings, costs and reports. A refused state changes nothing.
     virtual Json snapshot_state() const { return {}; }

@@ -10,14 +10,15 @@ from torvex import SpecError
 def raises(error, text, note=None):
     """Exactly this class of error, with the text in its message and the note that names the argument.
 
-    What the notes on a document say is tested by itself.
+    What other notes advise is tested by itself.
     """
     with pytest.raises(error) as caught:
         yield
     assert caught.type is error
     assert text in str(caught.value)
     if error is not SpecError:
-        assert getattr(caught.value, "__notes__", []) == ([f"while processing '{note}'"] if note else [])
+        arguments = [text for text in getattr(caught.value, "__notes__", []) if text.startswith("while processing")]
+        assert arguments == ([f"while processing '{note}'"] if note else [])
 
 
 def outcome(report):

@@ -16,6 +16,8 @@ def test_the_document_of_a_run():
     windowed, rolling, montecarlo = (found.pop(key) for key in ("windowed", "rolling", "montecarlo"))
     assert found == evaluate_report(TREND.run(PaperWallet(1000.0), DAYS), bars_per_year=365)
     assert [window["end_bar"] for window in windowed] == [99, 199, 299] and len(rolling) == 201
+    # A long run has as many windows as bars, so they share the texts of their keys.
+    assert all(key is same for key, same in zip(rolling[0]["metrics"]["run"], rolling[1]["metrics"]["run"]))
     assert [len(samples["rows"]) for samples in montecarlo["samples"]["sets"]] == [50, 50]
     assert all(0 < metric["p_value_rerun"] <= 1 for metric in montecarlo["metrics"])
 

@@ -1,4 +1,4 @@
-"""What newcomers copy works: the examples, and the code in the README and in `help()`."""
+"""What newcomers copy works: the examples, and the code in the README, in `help()` and in the notes of errors."""
 
 import inspect
 import os
@@ -75,3 +75,28 @@ def test_help(name):
     for block in re.findall(r"(?:^    .*\n?)+", DOCUMENTED[name], re.MULTILINE):
         if not re.search(r"fetch\(|demo\(|mainnet\(", block):
             exec(textwrap.dedent(block).replace(">>> ", ""), names)
+
+
+MISTAKES = [
+    lambda: torvex.sma(FRAME["close"], 20),
+    lambda: torvex.sma(close, 20),
+    lambda: NAMES["trend"].position_sizing(0.5),
+    lambda: NAMES["trend"].long_on(True),
+    lambda: close("BTC"),
+    lambda: PaperWallet(1).set_stop("BTC", 90, 3),
+    lambda: PaperWallet(1).set_costs_for("BTC", {"commission": 0.001}),
+    lambda: SPEC.run(PaperWallet(1), FRAME),
+    lambda: SPEC.run(PaperWallet(1), {"BTC": FRAME}),
+    lambda: SPEC.run_resumable(PaperWallet(1), DAYS, resume=NAMES["state"].to_json()),
+]
+
+
+@pytest.mark.parametrize("mistake", MISTAKES)
+def test_advice(mistake):
+    with pytest.raises((TypeError, torvex.SpecError)) as caught:
+        mistake()
+    names = dict(NAMES, frame=FRAME, text=NAMES["state"].to_json())
+    codes = re.findall("`(.+?)`", " ".join(caught.value.__notes__))
+    assert codes
+    for code in codes:
+        eval(code, names)

@@ -128,6 +128,7 @@ def current(handle):
     return handle.is_true() if isinstance(handle, Signal) else handle.value()
 
 
+@pytest.mark.filterwarnings("ignore:this indicator reads the time")
 @pytest.mark.parametrize("build, series, samples", [case[1:] for case in CASES], ids=[case[0] for case in CASES])
 def test_feeding_equals_updating(build, series, samples):
     stepped, whole, halved = build(), build(), build()

@@ -5,6 +5,7 @@ import math
 import threading
 import time
 import zipfile
+from datetime import datetime, timezone
 
 import pytest
 from helpers import raises
@@ -131,6 +132,27 @@ def test_bars_of_three_days_begin_where_those_of_the_market_do():
     fetched, _ = fetch(live, answer, "3d", since="2024-01-01", until="2024-01-08")
     assert fetched["time"] == ["2024-01-01T00:00:00Z", "2024-01-04T00:00:00Z"]
     assert fetched["funding_rate"][0] == 1
+
+
+@pytest.mark.parametrize(
+    "interval, since, until, opened, settled",
+    [
+        ("1w", "2024-01-03", "2024-01-17", ["2024-01-08", "2024-01-15"], [7, 7]),
+        ("1M", "2023-12-02", "2024-02-02", ["2024-01-01", "2024-02-01"], [31, 29]),
+    ],
+)
+def test_long_bars_are_whole_whatever_days_are_asked_for(interval, since, until, opened, settled):
+    def answer(request):
+        first, last = int(request.query["startTime"]), int(request.query["endTime"])
+        days = range(-(-first // DAY) * DAY, last + 1, DAY)
+        if request.path == "/fapi/v1/fundingRate":
+            return [{"fundingTime": time, "fundingRate": 1} for time in days]
+        begins = [time for time in days if datetime.fromtimestamp(time / 1000, timezone.utc).strftime("%F") in opened]
+        return [[time, *text(prices(time))] for time in begins] if request.path == "/fapi/v1/klines" else []
+
+    fetched, _ = fetch(live, answer, interval, since, until)
+    assert fetched["time"] == [f"{day}T00:00:00Z" for day in opened]
+    assert fetched["funding_rate"] == settled and not any(map(math.isnan, fetched["close"]))
 
 
 def test_bars_alone():

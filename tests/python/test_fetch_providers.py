@@ -2,12 +2,12 @@
 becomes of the rows."""
 
 import math
-from datetime import datetime, timezone
+from datetime import date, datetime, timedelta, timezone
 
 import pytest
 from helpers import raises
 from local_server import Server
-from torvex import Binance, Coinbase, CoinGecko, FetchError, Kraken, Okx, Yahoo
+from torvex import Binance, BinanceFutures, Coinbase, CoinGecko, FetchError, Kraken, Okx, Yahoo
 
 HOUR = 3_600_000
 DAY = 24 * HOUR
@@ -63,9 +63,11 @@ def kraken(request):
 
 
 def coinbase(request):
-    first, last = int(request.query["start"]) * 1000, int(request.query["end"]) * 1000
-    rows = [{"start": str(time // 1000), **dict(zip(PRICES, text(prices(time))))} for time in hours(first, last)]
-    return {"candles": rows[::-1]}
+    """The latest bars of a span, to which those belong that begin at either end."""
+    first, last, limit = (int(request.query[key]) for key in ("start", "end", "limit"))
+    times = hours(first * 1000, last * 1000)
+    rows = [{"start": str(time // 1000), **dict(zip(PRICES, text(prices(time))))} for time in times]
+    return {"candles": rows[::-1][:limit]}
 
 
 def yahoo(request):
@@ -117,8 +119,8 @@ CASES = {
         [
             f"/api/v3/brokerage/market/products/A%2FB/candles?start={start}&end={end}&granularity=ONE_HOUR&limit=300"
             for start, end in [
-                (JANUARY // 1000, JANUARY // 1000 + 1_080_000),
-                (JANUARY // 1000 + 1_080_000, JANUARY // 1000 + 1_209_600),
+                (JANUARY // 1000, JANUARY // 1000 + 1_079_999),
+                (JANUARY // 1000 + 1_080_000, JANUARY // 1000 + 1_209_599),
             ]
         ],
     ),
@@ -143,6 +145,14 @@ def test_a_window_of_hours(client, provider, until, times, further, targets):
     assert server.targets() == targets
     assert repr(fetched) == repr(frame(times, **{name: float(value) for name, value in further.items()}))
     assert len({request.connection for request in server.requests}) == 1
+
+
+@pytest.mark.parametrize("client, requests", [(Coinbase, 1), (BinanceFutures, 8)])
+def test_what_is_still_ahead_is_not_asked_for(client, requests):
+    until = date.today() + timedelta(days=40)
+    with Server(lambda request: {} if client is Coinbase else []) as server:
+        client(base_url=server.url).fetch("X", "1h", since="1d ago", until=str(until), output="dict")
+    assert len(server.requests) == requests
 
 
 # --- cadences ---
@@ -455,22 +465,23 @@ TOKYO = 9 * 3600
         ("3M", NEW_YORK, "2024-01-01T05:00", "2024-03-28T20:00", True),
         ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-08T21:00", True),
         ("1d", NEW_YORK, "2024-01-08T14:30", "2024-01-09T14:31", False),
-        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T14:45", False),
+        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T15:12", True),
+        ("1h", NEW_YORK, "2024-01-08T14:30", "2024-01-08T15:30", False),
     ],
 )
 def test_a_running_bar_of_yahoo_is_one(interval, ahead, begun, last, is_one):
-    def fetched(open):
-        quote = {"open": [80, open], "high": [90, 95], "low": [70, 75], "close": [85, 88], "volume": [10, 4]}
+    def fetched(open, low, volume):
+        quote = {"open": [80, open], "high": [90, 95], "low": [70, low], "close": [85, 88], "volume": [10, volume]}
         times = [int(datetime.fromisoformat(f"{time}+00:00").timestamp()) for time in (begun, last)]
         chart = {"meta": {"gmtoffset": ahead}, "timestamp": times, "indicators": {"quote": [quote]}}
         answer = {"chart": {"result": [chart]}}
         return list(fetch(Yahoo, answer, until="2025-01-01", interval=interval).values())
 
-    times, *bars = fetched(open=82)
+    times, *bars = fetched(open=80, low=75, volume=4)
     assert times == ([f"{begun}:00Z"] if is_one else [f"{begun}:00Z", f"{last}:00Z"])
     if is_one:
         assert bars == [[80], [95], [70], [88], [14], [88]]
-        assert fetched(open=80)[5] == [4]  # the last row tells of the whole bar
+        assert fetched(open=80, low=70, volume=12)[5] == [12]  # the last row tells of the whole bar
 
 
 def test_adjusted_prices():

@@ -165,5 +165,7 @@ def test_module():
     assert torvex.__all__[:8] == [
         "Candle", "Schema", "SchemaBuilder", "OverlayInfo", "Atom", "Frequency", "Selector", "Snapshot",
     ]
+    listed = " ".join(torvex.__all__)
+    assert " RunReport RunState Rejected " in listed and " spec_tags measure_overlap evaluate_report " in listed
     assert issubclass(torvex.FetchError, torvex.TorvexError) and issubclass(torvex.TorvexError, ValueError)
     assert torvex.SpecError.__module__ == "torvex" and torvex.DEFAULT_TOLERANCE_REL == 1e-9

@@ -89,6 +89,13 @@ def test_steady_growth_does_not_vary():
     assert metrics.sharpe([0.001, 0.001 + 1e-12] * 9, 0, 252) > 1e9
 
 
+def test_roundings_are_no_losses():
+    """In a market that never falls, an equity is still a rounding lower now and then."""
+    document = evaluate_report(RunReport([100, math.nextafter(100, 0), 101, 102], 100))
+    assert document["drawdown"]["count"] == 0
+    assert document["risk_adjusted"].keys() == {"sharpe", "probabilistic_sharpe", "ulcer_index"}
+
+
 def test_ranks_near_a_whole_number():
     """1 - 0.95 is a little more than 0.05, which shows where the rank of 21 values is a whole one."""
     returns = [x / 100 for x in range(-10, 11)]
@@ -194,6 +201,12 @@ def test_what_fills_close():
     )
     assert trade.bars_held == 3
     assert metrics.reconstruct_trades(fills((0, "A", 1, 100), (1, "B", -1, 100))) == []
+
+
+def test_an_average_price_is_not_lost_by_a_rounding():
+    """Three times 0.1 is a little more than 0.3: such a loss would make a profit factor of 10^17."""
+    (trade,) = metrics.reconstruct_trades(fills(*[(bar, "A", 1, 0.1) for bar in range(3)], (3, "A", -3, 0.1)))
+    assert trade.entry_price != 0.1 and trade.pnl == trade.return_ratio == 0
 
 
 def test_partial_exits_keep_the_entry():

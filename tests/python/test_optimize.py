@@ -169,7 +169,10 @@ def test_a_point_that_cannot_run_is_named():
     with pytest.raises(SpecError) as caught:
         optimize(CROSSING, BARS, grid=[{"FAST": [2, 3], "SLOW": [9, 0]}])
     assert str(caught.value).startswith("optimize: ")
-    assert caught.value.__notes__ == ["while processing 'FAST=2, SLOW=0'"]
+    assert caught.value.__notes__ == [
+        "at long.enter.gt.rhs.sma.period, line 4",
+        "while processing 'FAST=2, SLOW=0'",
+    ]
     with pytest.raises(SpecError, match="the document trades symbol `btc`, which is not in the input at all"):
         optimize(CROSSING, BARS, grid=GRID, params={"SYMBOL": "btc"})
 

@@ -87,8 +87,11 @@ def test_rules_over_a_frame_that_never_have_a_value_are_told_of():
         with pytest.warns(UserWarning, match="reads the time or an overlay column") as told:
             strategy.run(PaperWallet(100.0), frame)
         assert len(told) == 1
+        with pytest.warns(UserWarning, match="this indicator reads the time or an overlay column"):
+            assert not rule.feed(frame).any()
     with warnings.catch_warnings():
         warnings.simplefilter("error")
+        (t.close() > 1).feed(frame)
         wallet = PaperWallet(100.0)
         with pytest.raises(UserWarning):
             strategy.run(wallet, frame)

@@ -180,6 +180,8 @@ def in_lines(rule):
     [
         (in_lines("!sma {period: 5}"), ["at long.exit, line 5"]),
         (in_lines("!not {gt: {lhs: close, rhs: !ema {period: 0}}}"), ["at long.exit.not.gt.rhs.ema.period, line 5"]),
+        (in_lines("gt {lhs: close, rhs: 1}"), ["a tag begins with `!`: `!gt {…}`"]),
+        (in_lines("!gt {lhs: close, rhs: sma {period: 5}}"), ["a tag begins with `!`: `!sma {…}`"]),
         (in_lines("!not !gt {lhs: close, rhs: 1}"), ["a value has one tag, and a tag within it is a key: `!not {gt: …}` for `!not !gt …`"]),
         (
             in_lines("!gt {lhs: close, rhs: !sma 5}"),
@@ -189,7 +191,14 @@ def in_lines(rule):
             in_lines("!cross_above {lhs: close, rhs: 5}"),
             ["at long.exit.cross_above, line 5", "the nearest names: `crosses_above`, `above`"],
         ),
-        (in_lines("!gt {lhs: clsoe, rhs: 5}"), ["at long.exit, line 5", "the nearest names: `close`"]),
+        (in_lines("!gt\n      lhs: 1\n      rhs: clsoe"), ["at long.exit.gt.rhs, line 7", "the nearest names: `close`"]),
+        (in_lines("!any\n      - true\n      - close"), ["at long.exit.any.[1], line 7"]),
+        ("root: BTC\nlong:\n  enter: true\n  exits: false", ["at long.exits, line 4", "the nearest names: `exit`"]),
+        (in_lines("!oracle"), ["at long.exit.oracle, line 5"]),
+        (
+            in_lines("{unstable: !above {source: close}}"),
+            ["at long.exit.unstable.above, line 5", "what it wraps: !above > missing field `level`"],
+        ),
         (
             in_lines("!gt {lhs: !close {source: !pick {symbol: 600519}}, rhs: 5}"),
             [
@@ -213,18 +222,30 @@ def test_the_notes_of_a_fault(document, notes):
     [
         (
             in_lines("!eq {lhs: !get {key: venue}, rhs: high}"),
-            ["at long.exit.eq.rhs.high", "`high` names a tag; as a text it is `!value high`"],
+            ["at long.exit.eq.rhs.high, line 5", "`high` names a tag; as a text it is `!value high`"],
         ),
         (
             in_lines("!not {any: [false, gt: {lhs: !get {key: x}, rhs: 1}]}"),
-            ["at long.exit.not.any.[1].gt.lhs.get"],
+            ["at long.exit.not.any.[1].gt.lhs.get, line 5"],
         ),
-        ("long: {enter: true, stop_loss: !get {key: x}}", ["at long.stop_loss.get"]),
+        (
+            in_lines(
+                "!changed\n      source: !match\n        on: close\n        default: 1\n        cases:\n"
+                "          - {when: 1, value: 2}\n          - {when: 2, value: !get {key: x}}"
+            ),
+            ["at long.exit.changed.source.match.cases.[1].value.get, line 11"],
+        ),
+        (
+            in_lines("!changed\n      resample:\n        every: 2\n        inner: !get {key: x}"),
+            ["at long.exit.changed.resample.inner.get, line 8"],
+        ),
+        ("long: {enter: true, stop_loss: !get {key: x}}", ["at long.stop_loss.get, line 1"]),
         (
             "children:\n  - strategy: !buy_and_hold {root: BTC}\n"
             "  - strategy: {root: BTC, long: {enter: true}, sizing: !get {key: x}}",
-            ["at children.[1].strategy.sizing.get"],
+            ["at children.[1].strategy.sizing.get, line 3"],
         ),
+        ("children: [{strategy: !buy_and_hold {root: BTC}}, {strategy: {}}]\nweights: [1, 0]", ["at weights"]),
     ],
 )
 def test_the_notes_of_what_only_a_run_can_refuse(document, notes):

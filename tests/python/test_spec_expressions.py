@@ -155,8 +155,12 @@ def test_parameters_and_faults(tmp_path, monkeypatch):
         ("'': 1", None, "overlay (overlays): empty column name"),
         ("x: {", None, "(overlays):2:1: did not find expected node content while parsing a flow node"),
     ]:  # fmt: skip
-        with raises(ValueError, text):
+        with pytest.raises(ValueError) as caught:
             compute_overlays(BARS, overlays, params=params)
+        assert text in str(caught.value)
+    with pytest.raises(ValueError) as caught:
+        compute_overlays(BARS, "a: 1\nb:\n  !sma 5")
+    assert caught.value.__notes__ == ["at b.sma, line 3", "its fields are named: `!sma {period: …}`"]
     for params, text in [(5, "`params` must be a dict[str, Any] (or None)"), ({1: 2}, "`params` keys must be strings")]:
         with raises(TypeError, text):
             compute_overlays(BARS, "x: {", params=params)

@@ -227,3 +227,10 @@ def test_what_ends_a_run(strategy, text, cause):
         strategy.run(PaperWallet(1000.0), APART)
     assert str(caught.value).startswith(text)
     assert type(caught.value.__cause__) is (cause or type(None))
+
+
+def test_a_run_says_which_symbol_its_bar_lacks():
+    bar = {"A": Atom(Candle(1, 1, 1, 1, 1), time=0)}
+    with pytest.raises(ValueError, match="strict universe") as caught:
+        BASKET.all_of(["A", "Z"]).run(PaperWallet(1000.0), [bar])
+    assert caught.value.__notes__ == ["the bar of 1970-01-01T00:00:00Z lacks `Z`"]

@@ -47,11 +47,6 @@ std::vector<OverlayColumns::Column> handles_in(PyObject* dict) {
     return columns;
 }
 
-OverlayDocument document_in(std::string_view text, const Params& params) {
-    const Json document = value_or_raise(load_document(text, "(overlays)", ImportAccess()));
-    return value_or_raise(OverlayDocument::read(value_or_raise(bind_params(document, params)), "(overlays)"));
-}
-
 // The new columns, as they were given: handles, which keep what they were fed, or expressions, which are built
 // for each series with that series as their root.
 class Definitions {
@@ -59,7 +54,10 @@ public:
     Definitions(PyObject* overlays, PyObject* params) {
         if (is_text(overlays)) {
             const Params values = params_of(params);
-            document_ = document_in(text_of(overlays), values);
+            written_.emplace(text_of(overlays));
+            const Json document = value_or_noted(written_->load("(overlays)"));
+            document_ = value_or_noted(
+                OverlayDocument::read(value_or_noted(bind_params(document, values)), "(overlays)"));
         } else if (PyDict_Check(overlays)) {
             handles_ = handles_in(overlays);
         } else {
@@ -69,7 +67,7 @@ public:
     }
 
     std::vector<OverlayColumns::Column> columns(const SchemaPtr& input, const Json& root = {}) const {
-        return document_ ? value_or_raise(document_->build(input, root)) : handles_;
+        return document_ ? value_or_noted(document_->build(input, root)) : handles_;
     }
     OverlayColumns prepare(const SchemaPtr& input) const {
         return value_or_raise(OverlayColumns::prepare(*input, columns(input)));
@@ -77,6 +75,14 @@ public:
     bool are_handles() const { return !document_; }
 
 private:
+    // The value of a result, or an error whose notes say where in the text the fault is.
+    template <class T>
+    T value_or_noted(Result<T> result) const {
+        if (result) return std::move(*result);
+        raise_with_notes(PyExc_ValueError, result.error().text(), written_->notes_on(result.error()));
+    }
+
+    std::optional<WrittenText> written_;
     std::optional<OverlayDocument> document_;
     std::vector<OverlayColumns::Column> handles_;
 };

@@ -43,6 +43,11 @@ Column close_of(PyObject* data) {
     return std::move(*close);
 }
 
+// For who passes a frame where several series are read, or a dict of frames: those give their names one by one.
+constexpr const char* kOneDictABar =
+    "pass one dict a bar: `[{\"BTC\": Candle(*bar)} for bar in frame[[\"open\", \"high\", \"low\", \"close\", "
+    "\"volume\"]].to_numpy().tolist()]`";
+
 PyObject* checked_series(PyObject* data) {
     if (!has_columns(data) && !PyDict_Check(data)) return data;
     raise(
@@ -86,16 +91,30 @@ Bars CandleColumns::slice(std::size_t at, std::size_t count) {
 
 Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {}
 
+void warn_of_bare_rows(std::string_view reader, std::string_view taker) {
+    const std::string warning = fill(
+        "{} reads the time or an overlay column, and the rows of a frame have neither: it never has a value. {} atoms, "
+        "which can have both",
+        reader, taker);
+    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+}
+
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
     const Ref iterator = iterator_over(data);
     if (!iterator) {
         raise(PyExc_TypeError, "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values");
     }
+    const bool gives_names = has_columns(data) || PyDict_Check(data);
     std::vector<Snapshot> snapshots;
     while (const Ref item = next_item(iterator)) {
         // The interpreter sees no signal while it iterates over a list.
         checked(PyErr_CheckSignals());
-        snapshots.push_back(extract_snapshot(item.get()));
+        try {
+            snapshots.push_back(extract_snapshot(item.get()));
+        } catch (const PythonError&) {
+            if (gives_names) add_note(kOneDictABar);
+            throw;
+        }
     }
     return snapshots;
 }

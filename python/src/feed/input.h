@@ -66,6 +66,10 @@ private:
     Column column_;
 };
 
+// For a reader of times or columns that is given the rows of a frame, which have prices alone: it never has a value,
+// and nobody would see why. The warning also says what takes atoms: "`update()` takes".
+void warn_of_bare_rows(std::string_view reader, std::string_view taker);
+
 // The snapshots of any iterable, read once.
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data);
 

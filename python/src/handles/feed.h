@@ -25,6 +25,9 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
                            [&](std::size_t, std::size_t count) { return Slice<Out>(room, count); });
             } else {
                 Input<typename Held::Input> input(data);
+                const bool lacks_what_it_reads =
+                    std::is_same_v<typename Held::Input, Atom> && held->shape().reads_more;
+                if (lacks_what_it_reads) warn_of_bare_rows("this indicator", "`update()` takes");
                 each_slice(input.size(), [&](std::size_t at, std::size_t count) {
                     return held->update_slice(input.slice(at, count), room);
                 });

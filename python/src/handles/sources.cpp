@@ -81,6 +81,7 @@ const ClassRow& class_row<AtomSource>() {
             method<"value", "", atom>("The current `Atom`, or None."),
         }),
         .slots = {repr<write_atom>()},
+        .advice = "`close(pick(\"BTC\"))` reads one of several symbols, and `close()` whatever bars come",
     };
     return row;
 }

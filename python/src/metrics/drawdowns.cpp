@@ -53,6 +53,7 @@ const ClassRow& class_row<DrawdownSegment>() {
                            "underwater_bars", "Bars strictly below the peak in this segment.")},
         .slots = {repr<write>()},
         .module = "torvex.metrics",
+        .advice = "`metrics.drawdown_segments` finds them in an equity curve",
     };
     return row;
 }

@@ -27,10 +27,10 @@ auto of_growth(Arguments& arguments) {
 double total(const Growth& growth, std::span<const double>) { return growth.total(); }
 MaybeReal annual(const Growth& growth, std::span<const double>) { return growth.annual(); }
 MaybeReal calmar(const Growth& growth, std::span<const double> equity) {
-    return growth.calmar(Drawdowns(drawdown_segments(equity)));
+    return growth.calmar(Drawdowns(equity));
 }
 MaybeReal recovery(const Growth& growth, std::span<const double> equity) {
-    return growth.recovery_factor(Drawdowns(drawdown_segments(equity)));
+    return growth.recovery_factor(Drawdowns(equity));
 }
 MaybeReal ulcer_performance(const Growth& growth, std::span<const double> equity) {
     return growth.ulcer_performance(ulcer_index(equity));

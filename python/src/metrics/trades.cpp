@@ -72,6 +72,7 @@ const ClassRow& class_row<Trade>() {
                                          "Bar count from entry to exit — `exit_bar - entry_bar`.")},
         .slots = {repr<write>()},
         .module = "torvex.metrics",
+        .advice = "`metrics.reconstruct_trades` finds the trades among fills",
     };
     return row;
 }

@@ -35,8 +35,9 @@ void FrameKind::import_library() {
     if (library_.empty()) return;
     PyObject* module = PyImport_ImportModule(library_.c_str());
     if (!module && PyErr_ExceptionMatches(PyExc_ImportError)) {
-        raise(PyExc_ValueError,
-              fill("output='{}' requested but the {} package is not installed", library_, library_));
+        raise_with_notes(PyExc_ValueError,
+                         fill("output='{}' requested but the {} package is not installed", library_, library_),
+                         {"output='pandas' gives a pandas frame, and output='dict' a dict of lists"});
     }
     module_ = Ref::owned(module);
 }

@@ -56,10 +56,10 @@ std::string write(const DocumentCheck& check) {
 }
 
 DocumentCheck check_spec(Arguments& arguments) {
-    const DocumentText text = take_document(arguments);
-    Result<DocumentCheck> check = check_document(text.loaded, text.kind, text.params);
+    const GivenDocument given = take_document(arguments);
+    Result<DocumentCheck> check = check_document(given.loaded, given.kind, given.params);
     if (!check) check = within("checking strategy: ", std::move(check));
-    return value_or_spec_error(std::move(check), &text);
+    return value_or_spec_error(std::move(check), given.written, given.advice);
 }
 
 }  // namespace

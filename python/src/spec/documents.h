@@ -8,10 +8,13 @@
 
 namespace torvex::python {
 
-// The text of a document, and what came with it.
-struct DocumentText {
-    std::string text;
-    std::optional<ImportAccess> access;
+// The text that a function is called with, and the files that it may import.
+WrittenText written_text(std::string_view text, const std::optional<std::string>& base_dir, bool imports,
+                         const std::optional<std::string>& import_root);
+
+// A document that a function is called with, and what came with it.
+struct GivenDocument {
+    WrittenText written;
     Params params;
     Json loaded = {};
     DocumentKind kind = {};
@@ -19,18 +22,24 @@ struct DocumentText {
 };
 inline constexpr char kDocumentParameters[] =
     "text, *, params=None, base_dir=None, kind=\"auto\", imports=True, import_root=None";
-DocumentText take_document(Arguments& arguments);
+GivenDocument take_document(Arguments& arguments);
 
-// Raises a SpecError whose message is stated. Its notes say where the fault is, by the text if there is one, and
-// what helps.
-[[noreturn]] void raise_spec_error(const Refusal& refusal, const DocumentText* document);
+// Raises a SpecError whose message is stated. Its notes say where in the text the fault is, and what helps.
+[[noreturn]] void raise_spec_error(const Refusal& refusal, const WrittenText& written,
+                                   std::string_view advice = {});
 
 // The value of a result, or a SpecError.
 template <class T>
-T value_or_spec_error(Result<T> result, const DocumentText* document = nullptr) {
-    if (!result) raise_spec_error(result.error(), document);
+T value_or_spec_error(Result<T> result, const WrittenText& written, std::string_view advice = {}) {
+    if (!result) raise_spec_error(result.error(), written, advice);
     if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
+
+// A strategy, with the text that it was read from.
+struct StrategySpec {
+    StrategyDocument document;
+    WrittenText written;
+};
 
 // A placeholder without a value, and what it has to be.
 struct SpecHole {
@@ -43,7 +52,7 @@ Functions check_functions();
 Functions grammar_functions();
 
 template <>
-const ClassRow& class_row<StrategyDocument>();
+const ClassRow& class_row<StrategySpec>();
 template <>
 const ClassRow& class_row<DocumentCheck>();
 template <>

@@ -6,18 +6,21 @@
 namespace torvex::python {
 namespace {
 
-StrategyDocument load_spec(Arguments& arguments) {
-    const DocumentText text = take_document(arguments);
-    return value_or_spec_error(StrategyDocument::read(text.loaded, text.kind, text.params), &text);
+StrategySpec load_spec(Arguments& arguments) {
+    GivenDocument given = take_document(arguments);
+    StrategyDocument document = value_or_spec_error(
+        StrategyDocument::read(given.loaded, given.kind, given.params), given.written, given.advice);
+    return {std::move(document), std::move(given.written)};
 }
 
 // --- StrategySpec -----------------------------------------------------------------------------------------
 
-std::string_view kind(const StrategyDocument& spec) { return kind_name(spec.kind()); }
-std::vector<std::string> reads(const StrategyDocument& spec) {
-    return {spec.reads().begin(), spec.reads().end()};
+std::string_view kind(const StrategySpec& spec) { return kind_name(spec.document.kind()); }
+const Json& meta(const StrategySpec& spec) { return spec.document.meta(); }
+std::vector<std::string> reads(const StrategySpec& spec) {
+    return {spec.document.reads().begin(), spec.document.reads().end()};
 }
-std::string write(const StrategyDocument& spec) { return fill("StrategySpec(kind='{}')", kind(spec)); }
+std::string write(const StrategySpec& spec) { return fill("StrategySpec(kind='{}')", kind(spec)); }
 
 std::vector<PyMethodDef> spec_methods() {
     Functions methods = run_methods();
@@ -27,7 +30,14 @@ std::vector<PyMethodDef> spec_methods() {
 
 }  // namespace
 
-DocumentText take_document(Arguments& arguments) {
+WrittenText written_text(std::string_view text, const std::optional<std::string>& base_dir, bool imports,
+                         const std::optional<std::string>& import_root) {
+    if (!imports) return WrittenText(text, std::nullopt);
+    const std::string base = base_dir.value_or(".");
+    return WrittenText(text, ImportAccess{base, import_root.value_or(base)});
+}
+
+GivenDocument take_document(Arguments& arguments) {
     const auto text = arguments.take<std::string_view>();
     PyObject* params = arguments.take_object();
     const auto base_dir = arguments.take<std::optional<std::string>>();
@@ -35,12 +45,10 @@ DocumentText take_document(Arguments& arguments) {
     const auto imports = arguments.take<bool>();
     const auto import_root = arguments.take<std::optional<std::string>>();
 
-    DocumentText document{std::string(text), {}, params_of(params)};
-    const std::string base = base_dir.value_or(".");
-    if (imports) document.access = {base, import_root.value_or(base)};
-    Result<Json> loaded = load_document(text, "(inline)", document.access);
+    GivenDocument document{written_text(text, base_dir, imports, import_root), params_of(params)};
+    Result<Json> loaded = document.written.load("(inline)");
     if (!loaded) loaded = within("loading strategy: ", std::move(loaded));
-    document.loaded = value_or_spec_error(std::move(loaded), &document);
+    document.loaded = value_or_spec_error(std::move(loaded), document.written);
     const std::optional<DocumentKind> named = kind == "auto" ? detect_kind(document.loaded) : kind_named(kind);
     if (!named) {
         raise(PyExc_ValueError,
@@ -100,7 +108,7 @@ Functions load_functions() {
 }
 
 template <>
-const ClassRow& class_row<StrategyDocument>() {
+const ClassRow& class_row<StrategySpec>() {
     static const ClassRow row = {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
@@ -109,7 +117,7 @@ const ClassRow& class_row<StrategyDocument>() {
             {property<kind>(
                  "kind",
                  "\"single\", which presets are too, \"pairs\", \"basket\", \"multi\" or \"portfolio\"."),
-             property<&StrategyDocument::meta>("meta", "The document's own notes, or None."),
+             property<meta>("meta", "The document's own notes, or None."),
              property<reads>("reads", "The symbols that its expressions `!pick`, beside those it trades.")},
         .slots = {repr<write>()},
     };

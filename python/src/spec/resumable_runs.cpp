@@ -51,27 +51,28 @@ void check(const Closeout& closeout) {
 
 // A paper run trades on a copy of the account, so that one which fails or is interrupted leaves the wallet as it was.
 // What a real account has traded stays traded, and its state must reach the caller: Ctrl-C is taken, and ends nothing.
-ResumableRun::Part drive(const StrategyDocument& spec, PyObject* wallet, std::span<const Snapshot> snapshots,
+ResumableRun::Part drive(const StrategySpec& spec, PyObject* wallet, std::span<const Snapshot> snapshots,
                          const RunState* resumed, const DriveOptions& options) {
     const Market market(snapshots);
-    auto run = value_or_spec_error(ResumableRun::create(spec, market, resumed));
+    auto run = value_or_spec_error(ResumableRun::create(spec.document, market, resumed), spec.written);
     const LentWallet lent(wallet);
     SnapshotSource bars(snapshots);
     if (PaperWallet* paper = lent.paper()) {
         PaperWallet account = *paper;
-        auto part = value_or_spec_error(interruptibly(
-            bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); }));
+        auto part = interruptibly(
+            bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); });
+        if (!part) raise_spec_error(part.error(), spec.written);
         *paper = std::move(account);
-        return part;
+        return std::move(*part);
     }
     if (options.trades) lent.expect_newest(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
     lent.read();
     auto part = unlocked([&] { return std::move(run).drive(*lent, bars, options); });
     SweepInterrupt().look();
-    return value_or_spec_error(std::move(part));
+    return value_or_spec_error(std::move(part), spec.written);
 }
 
-Ref run_resumable(const StrategyDocument& spec, Arguments& arguments) {
+Ref run_resumable(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
     const auto resumed = arguments.take<std::optional<RunState>>();
@@ -83,7 +84,7 @@ Ref run_resumable(const StrategyDocument& spec, Arguments& arguments) {
     return tuple_of(new_object(std::move(part.report)), new_object(std::move(part.state)));
 }
 
-RunState warm_up(const StrategyDocument& spec, Arguments& arguments) {
+RunState warm_up(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
     const auto resumed = arguments.take<std::optional<RunState>>();
@@ -97,7 +98,8 @@ constexpr std::string_view kWhatIsRestored =
     "as it was.\n\n"
     "A real account goes on from its venue: the state says which orders it tracks, and what was ordered since is found\n"
     "there. So write the state to a file after each call, and before the first one that trades. Such a call takes some\n"
-    "seconds, and Ctrl-C does not end it.";
+    "seconds, and Ctrl-C does not end it. Never let two processes go on from one state at the same time: both would\n"
+    "trade.";
 
 }  // namespace
 

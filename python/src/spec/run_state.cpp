@@ -66,6 +66,7 @@ const ClassRow& class_row<RunState>() {
                  "wallet",
                  "The account as JSON text, which `PaperWallet.restore_state` reads; \"null\" for a live one.")},
         .slots = {repr<write>(), slot<compare>(Py_tp_richcompare), slot<hash>(Py_tp_hash)},
+        .advice = "a saved text becomes one by `RunState(text)`",
     };
     return row;
 }

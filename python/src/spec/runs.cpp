@@ -17,19 +17,20 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 }
 
 // Runs a document on a Python wallet.
-RunReport report_of(const StrategyDocument& spec, const Market& market, const RunAccount& account) {
-    value_or_spec_error(check_symbols(spec, market));
-    value_or_spec_error(expect_series(spec.series(), market.bars()));
+RunReport report_of(const StrategySpec& spec, const Market& market, const RunAccount& account) {
+    const auto& [document, written] = spec;
+    value_or_spec_error(check_symbols(document, market), written);
+    value_or_spec_error(expect_series(document.series(), market.bars()), written);
     return account.explaining([&] {
         SnapshotSource bars(market.bars());
         Result<RunReport> report = interruptibly(
-            bars, [&](BarSource& watched) { return run_document(spec, market, *account, watched); });
-        if (!report) raise_spec_error(report.error().with_tags_below(), nullptr);
+            bars, [&](BarSource& watched) { return run_document(document, market, *account, watched); });
+        if (!report) raise_spec_error(report.error().with_tags_below(), written);
         return std::move(*report);
     });
 }
 
-Ref run_spec(const StrategyDocument& spec, Arguments& arguments) {
+Ref run_spec(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
     const Market market(snapshots);
@@ -45,7 +46,7 @@ struct Wanted {
 };
 
 // Refuses whatever it can before the account trades.
-Wanted take_wanted(Arguments& arguments) {
+Wanted take_wanted(Arguments& arguments, const WrittenText& written) {
     Wanted wanted;
     wanted.metrics.bars_per_year = arguments.take<double>();
     wanted.metrics.risk_free_rate = arguments.take<double>();
@@ -53,38 +54,57 @@ Wanted take_wanted(Arguments& arguments) {
     wanted.window = arguments.take<std::optional<std::uint64_t>>();
     wanted.montecarlo = arguments.take<std::optional<MonteCarloConfig>>();
     if (wanted.window == 0) raise(PyExc_ValueError, "`windowed` must be positive");
-    if (wanted.montecarlo) value_or_spec_error(wanted.montecarlo->check());
+    if (wanted.montecarlo) value_or_spec_error(wanted.montecarlo->check(), written);
     return wanted;
 }
 
-Json evaluate(const StrategyDocument& spec, Arguments& arguments) {
+// What a run was worth. Its windows stay numbers until Python gets them, for there is one for nearly every bar.
+struct Evaluation {
+    Json::Object document;
+    std::map<std::string, std::vector<WindowMetrics>> windows{};  // by their key in the document
+};
+
+Ref dict_of(Evaluation found) {
+    // Each key has a place among the others.
+    for (const auto& [key, windows] : found.windows) found.document.emplace(key, nullptr);
+    const Ref dict = to_python(Json(std::move(found.document)));
+    for (const auto& [key, windows] : found.windows) {
+        const Ref documents = list_of(windows.size(), [&](std::size_t i) {
+            checked(PyErr_CheckSignals());
+            return to_python(save(windows[i]));
+        });
+        checked(PyDict_SetItem(dict.get(), to_python(key).get(), documents.get()));
+    }
+    return dict;
+}
+
+Ref evaluate(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
-    const Wanted wanted = take_wanted(arguments);
+    const Wanted wanted = take_wanted(arguments, spec.written);
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
     const Market market(snapshots);
     const RunAccount account = account_for(wallet, market);
     const RunReport report = report_of(spec, market, account);
 
     SweepInterrupt interrupt;
-    return run_watched(interrupt, [&]() -> Json {
+    Evaluation found = run_watched(interrupt, [&] {
         const std::atomic<bool>& stop = interrupt.stop();
-        Json::Object document = *save(metrics_of(report, wanted.metrics)).object();
+        Evaluation evaluation{*save(metrics_of(report, wanted.metrics)).object()};
         if (wanted.montecarlo) {
             const PaperWallet* paper = account.wallet().paper();
             const PaperSettings settings = paper ? paper->settings() : PaperSettings();
-            document.emplace("montecarlo", save(significance_of(report, spec, market, settings, wanted.metrics,
-                                                                *wanted.montecarlo, stop)));
+            evaluation.document.emplace(
+                "montecarlo", save(significance_of(report, spec.document, market, settings, wanted.metrics,
+                                                   *wanted.montecarlo, stop)));
         }
         if (wanted.window) {
-            const auto windows = [&](auto cut) {
-                return save_items(cut(report, *wanted.window, wanted.metrics, stop));
-            };
-            document.emplace("windowed", windows(windowed_metrics));
-            document.emplace("rolling", windows(rolling_metrics));
+            evaluation.windows["windowed"] = windowed_metrics(report, *wanted.window, wanted.metrics, stop);
+            evaluation.windows["rolling"] = rolling_metrics(report, *wanted.window, wanted.metrics, stop);
         }
-        return document;
+        return evaluation;
     });
+    return dict_of(std::move(found));
 }
 
 }  // namespace

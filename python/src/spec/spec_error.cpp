@@ -3,13 +3,9 @@
 
 namespace torvex::python {
 
-void raise_spec_error(const Refusal& refusal, const DocumentText* document) {
-    std::vector<std::string> notes = refusal.notes();
-    if (const std::vector<std::string> path = refusal.path(); !path.empty()) {
-        notes.insert(notes.begin(),
-                     document ? place_of(path, document->text, document->access) : place_of(path));
-    }
-    if (document && !document->advice.empty()) notes.emplace_back(document->advice);
+void raise_spec_error(const Refusal& refusal, const WrittenText& written, std::string_view advice) {
+    std::vector<std::string> notes = written.notes_on(refusal);
+    if (!advice.empty()) notes.emplace_back(advice);
     raise_with_notes(error_class(ErrorClass::SpecError), refusal.text(), notes);
 }
 

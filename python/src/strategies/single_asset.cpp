@@ -42,15 +42,6 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
     return changed;
 }
 
-// What such a rule reads is absent on every row, which nobody would see.
-void warn_of_bare_rows() {
-    checked(PyErr_WarnEx(
-        PyExc_UserWarning,
-        "a rule of this strategy reads the time or an overlay column, and the rows of a frame have "
-        "neither: it never has a value. A MultiAssetStrategy runs over atoms, which can have both",
-        1));
-}
-
 Ref run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
@@ -59,7 +50,8 @@ Ref run_over_frame(const Builder& self, Arguments& arguments) {
         each_chain(static_cast<TradeRules&>(over_frame.rules),
                    [&](auto& rule) { over_rows(rule, bars.rows()); });
         std::unique_ptr<Strategy> strategy = over_frame.build(equity);
-        if (strategy->shape().reads_more) warn_of_bare_rows();
+        if (strategy->shape().reads_more)
+            warn_of_bare_rows("a rule of this strategy", "A MultiAssetStrategy runs over");
         return strategy;
     });
 }
@@ -85,7 +77,8 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "    report = trend.run(PaperWallet(10_000.0), bars)\n\n"
             "A strategy never changes: each method gives a new one, and every run begins anew. Signals and indicators are\n"
             "taken with the state that they have at the call; what they are fed later does not reach the strategy.\n\n"
-            "An entry on one side turns a position on the other round. All orders fill at the open of the next bar.\n\n"
+            "An entry on one side turns a position on the other round. All orders fill at the open of the next bar.\n"
+            "Stops and take-profits are written in documents, see `load_spec`, and the wallet says what trades cost.\n\n"
             "Nothing is traded before all signals and sizes are stable: an EMA has a value at once, but its start shows in\n"
             "it for a while. `stable_bars()` tells for how long, and `unstable()` waives the wait.",
         .constructor = constructor<"symbol", make>(),

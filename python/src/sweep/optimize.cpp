@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "python/src/feed/input.h"
+#include "python/src/spec/documents.h"
 #include "python/src/sweep/sweep_classes.h"
 #include "python/src/sweep/walk_forward_classes.h"
 #include "python/src/toolkit/interrupt.h"
 #include "python/src/toolkit/json.h"
 #include "python/src/wallet/account_classes.h"
-#include "spec/document/imports.h"
 #include "spec/document/yaml.h"
 
 namespace torvex::python {
@@ -143,14 +143,12 @@ std::optional<Smoothing> read_smoothing(const Asked& asked) {
     return Smoothing{kernel, std::move(scales), asked.smooth_min_support};
 }
 
-Json load(const Asked& asked) {
-    PyObject* const error = error_class(ErrorClass::SpecError);
-    // A fault in the text itself is told apart from those of what it imports.
-    value_or(error, "parsing strategy YAML: ", parse_yaml(asked.text, "(inline)"));
-    std::optional<ImportAccess> access;
-    const std::string base = asked.base_dir.value_or(".");
-    if (asked.imports) access = {base, asked.import_root.value_or(base)};
-    return value_or(error, "resolving imports: ", load_document(asked.text, "(inline)", access));
+// A fault in the text itself is told apart from those of what it imports.
+Json load(const Asked& asked, WrittenText& written) {
+    value_or(error_class(ErrorClass::SpecError), "parsing strategy YAML: ", parse_yaml(asked.text, "(inline)"));
+    Result<Json> loaded = written.load("(inline)");
+    if (!loaded) loaded = within("resolving imports: ", std::move(loaded));
+    return value_or_spec_error(std::move(loaded), written);
 }
 
 std::vector<Metric> all_metrics() {
@@ -170,19 +168,17 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
 }
 
 // A point that can't be run is named beside the error.
-[[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Grid& grid) {
-    try {
-        raise(error_class(ErrorClass::SpecError), place + refusal.reason.text());
-    } catch (const PythonError&) {
-        std::vector<std::string> values;
-        if (refusal.point) {
-            for (const auto& [name, value] : grid.params(*refusal.point)) {
-                values.push_back(fill("{}={}", name, value.write()));
-            }
+[[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Grid& grid,
+                                const WrittenText& written) {
+    std::vector<std::string> values;
+    if (refusal.point) {
+        for (const auto& [name, value] : grid.params(*refusal.point)) {
+            values.push_back(fill("{}={}", name, value.write()));
         }
-        if (!values.empty()) note_argument(joined(values, ", "));
-        throw;
     }
+    Refusal reason = std::move(refusal.reason).within(place);
+    if (!values.empty()) reason = std::move(reason).noting(fill("while processing '{}'", joined(values, ", ")));
+    raise_spec_error(reason, written);
 }
 
 bool names_costs(const Asked& asked, const std::optional<RankBy>& best_by, std::span<const Metric> columns) {
@@ -220,7 +216,8 @@ Ref optimize(Arguments& arguments) {
     if (!is_panel) streams.bars.push_back(snapshots_from_sequence(asked.snapshots));
     const Params params = params_of(asked.params);
     read_keyword("params", expect_no_axes(params));
-    const Json document = load(asked);
+    WrittenText written = written_text(asked.text, asked.base_dir, asked.imports, asked.import_root);
+    const Json document = load(asked, written);
     const std::optional<DocumentKind> kind =
         asked.kind == "auto" ? detect_kind(document) : kind_named(asked.kind);
     Trials trials{document,
@@ -236,7 +233,7 @@ Ref optimize(Arguments& arguments) {
 
     const auto found = [&]<class T, class E>(std::expected<T, E> result) {
         const char* place = !folds ? "optimize: " : is_panel ? "pooled walkforward: " : "walkforward: ";
-        if (!result) raise_refused(place, std::move(result.error()), trials.grid);
+        if (!result) raise_refused(place, std::move(result.error()), trials.grid, written);
         if constexpr (!std::is_void_v<T>) return std::move(*result);
     };
     if (!kind) found(Status(refuse(fill("unknown strategy kind `{}`", asked.kind))));

@@ -27,10 +27,13 @@ std::string type_name_of(PyObject* object) {
     return std::string(text_of(Ref::owned(PyType_GetQualName(Py_TYPE(object))).get()));
 }
 
-void raise_not_instance(PyObject* object, std::string_view class_name) {
-    raise(PyExc_TypeError,
-          object == Py_None ? fill("'None' is not an instance of '{}'", class_name)
-                            : fill("'{}' object is not an instance of '{}'", type_name_of(object), class_name));
+void raise_not_instance(PyObject* object, std::string_view class_name, const char* advice) {
+    const std::string message =
+        object == Py_None ? fill("'None' is not an instance of '{}'", class_name)
+                          : fill("'{}' object is not an instance of '{}'", type_name_of(object), class_name);
+    std::vector<std::string> notes;
+    if (advice) notes.emplace_back(advice);
+    raise_with_notes(PyExc_TypeError, message, notes);
 }
 
 bool From<bool>::convert(PyObject* object) {

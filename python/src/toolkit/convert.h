@@ -21,7 +21,8 @@ namespace torvex::python {
 std::string_view text_of(PyObject* object);
 bool is_text(PyObject* object);
 
-[[noreturn]] void raise_not_instance(PyObject* object, std::string_view class_name);
+[[noreturn]] void raise_not_instance(PyObject* object, std::string_view class_name,
+                                     const char* advice = nullptr);
 std::string type_name_of(PyObject* object);
 
 // --- from Python ------------------------------------------------------------------------------------------

@@ -50,6 +50,13 @@ Json json_of(PyObject* object, int levels, OfReal of_real) {
     raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", name));
 }
 
+// Documents come in thousands, such as one for each window of a run: the texts of their keys are there once.
+Ref key_text(const std::string& key) {
+    PyObject* text = to_python(key).release();
+    PyUnicode_InternInPlace(&text);
+    return Ref::owned(text);
+}
+
 }  // namespace
 
 Json py_to_json(PyObject* object, OfReal of_real) { return json_of(object, kDeepest, of_real); }
@@ -74,7 +81,7 @@ Ref To<Json>::convert(const Json& value) {
     if (!value.object()) return none();
     Ref dict = Ref::owned(PyDict_New());
     for (const auto& [key, member] : *value.object()) {
-        checked(PyDict_SetItem(dict.get(), to_python(key).get(), to_python(member).get()));
+        checked(PyDict_SetItem(dict.get(), key_text(key).get(), to_python(member).get()));
     }
     return dict;
 }

@@ -41,6 +41,7 @@ struct ClassRow {
     std::vector<PyGetSetDef> properties = {};
     std::vector<PyType_Slot> slots = {};
     const char* module = "torvex";
+    const char* advice = nullptr;  // a note for who passes something else: where one comes from
 };
 
 // Each class specialises this with its row: template <> const ClassRow& class_row<Candle>();
@@ -72,7 +73,7 @@ bool is_instance(PyObject* object) {
 
 template <class T>
 Object<T>& object_of(PyObject* object) {
-    if (!is_instance<T>(object)) raise_not_instance(object, class_row<T>().name);
+    if (!is_instance<T>(object)) raise_not_instance(object, class_row<T>().name, class_row<T>().advice);
     return *reinterpret_cast<Object<T>*>(object);
 }
 

@@ -109,6 +109,7 @@ const ClassRow& class_row<PaperWallet>() {
             "    wallet.update(\"BTC\", 100.0)\n"
             "    wallet.set(\"BTC\", \"buy\", Size.value_frac(0.5))\n"
             "    filled = wallet.update(\"BTC\", 101.0)\n\n"
+            "Trades are free until `set_costs_for` gives them a price.\n\n"
             "`leverage` multiplies orders that are sized as a share of the account, and `max_gross` limits\n"
             "the exposure as a multiple of equity, which is that of `leverage` unless it is given. `margin_rate`\n"
             "is a year's interest on borrowed cash, which needs `bar_freq` where bars carry no time. Below\n"
@@ -131,6 +132,7 @@ const ClassRow& class_row<PaperWallet>() {
                 "On how many bars a carry rate was wanted, and on how many of them there was one."),
             method<"set_costs_for", "symbol, costs, freq=None", set_costs_for>(
                 "Charge a symbol's fills by a `TradingCostsConfig` or its dict; None makes them free.\n\n"
+                "    wallet.set_costs_for(\"BTC\", {\"commission\": {\"percentage\": {\"rate\": 0.001}}})\n\n"
                 "The symbol is that of the bars, letter by letter: costs for \"Gold\" leave \"GOLD\" free. The `repr` of the\n"
                 "wallet lists the symbols whose costs were set."),
             method<"set_costs_for_all", "symbols, costs, freq=None", set_costs_for_all>(

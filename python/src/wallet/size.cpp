@@ -47,6 +47,7 @@ const ClassRow& class_row<Size>() {
         .properties = {property<kind>("kind", "The name of the constructor that made the size."),
                        property<&Size::number>("value", "The number it was given.")},
         .slots = {repr<write>()},
+        .advice = "`Size.units(3)` is a number of units",
     };
     return row;
 }

@@ -4,13 +4,18 @@
 namespace torvex::python {
 namespace {
 
+constexpr const char* kAdvice =
+    "a commission of 0.1 % is `{\"commission\": {\"percentage\": {\"rate\": 0.001}}}`, and "
+    "`help(TradingCostsConfig)` names all models";
+
 CostConfig read_dict(PyObject* dict, std::string_view place) {
     CostConfig config;
     // A rate that is not finite becomes a text, which no rate reads: left out, it would trade for free.
     const Json written = py_to_json(dict, [](double real) { return save(real); });
     const Json document = value_or_raise(normalize_cost_dict(written));
     if (const Status status = load(document, config, Reading::document); !status) {
-        raise(error_class(ErrorClass::SpecError), fill("{}: {}", place, status.error().text()));
+        raise_with_notes(error_class(ErrorClass::SpecError), fill("{}: {}", place, status.error().text()),
+                         {kAdvice});
     }
     return config;
 }

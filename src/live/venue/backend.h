@@ -18,7 +18,8 @@ struct VenueTraits {
     // What a purchase may cost beyond its size at the last price, as a share of it: the fee, and a price that has
     // moved on.
     double purchase_room;
-    bool links_legs;  // whether one order can be both the stop and the take-profit
+    bool links_legs;         // whether one order can be both the stop and the take-profit
+    std::size_t longest_id;  // how many letters and digits a client id may have
 };
 
 struct VenueHolding {

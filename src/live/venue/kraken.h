@@ -16,7 +16,7 @@ class KrakenBackend final : public VenueBackend {
 public:
     KrakenBackend(KrakenAccess access, std::string quote_ccy, Outside outside = Outside::real());
 
-    VenueTraits traits() const override { return {quote_ccy_, "kraken", true, 0.01, false}; }
+    VenueTraits traits() const override { return {quote_ccy_, "kraken", true, 0.01, false, 18}; }
     std::string asset_of(const Symbol& symbol) const override;
     Answer<VenueAccount> fetch_account() override;
     Answer<std::string> place(const LiveOrder& order) override;

@@ -15,7 +15,7 @@ class OkxBackend final : public VenueBackend {
 public:
     explicit OkxBackend(OkxAccess access, Outside outside = Outside::real());
 
-    VenueTraits traits() const override { return {"USDT", "okx", false, 0.0, true}; }
+    VenueTraits traits() const override { return {"USDT", "okx", false, 0.0, true, 32}; }
     std::string asset_of(const Symbol& symbol) const override { return symbol.str(); }
     Answer<VenueAccount> fetch_account() override;
     Answer<std::string> place(const LiveOrder& order) override;

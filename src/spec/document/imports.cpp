@@ -60,6 +60,12 @@ bool is_within(std::string_view path, std::string_view directory) {
            (path.starts_with(directory) && path[directory.size()] == '/');
 }
 
+// The path that an import in a directory leads to.
+std::string asked_path(const std::string& directory, const std::string& path) {
+    return std::filesystem::path(directory) / path;
+}
+std::string directory_of(const std::string& path) { return std::filesystem::path(path).parent_path(); }
+
 // --- directives -------------------------------------------------------------------------------------------
 
 struct Directive {
@@ -100,7 +106,7 @@ constexpr std::size_t kValuesPerFile = 100;
 
 class Importer {
 public:
-    explicit Importer(const std::string& root) : root_(root) {}
+    Importer(const std::string& root, ImportedFiles& files) : root_(root), files_(files) {}
 
     // The value with every import in place. Paths in it begin at `base`.
     Result<Json> expanded(const Json& value, const std::string& base, const Place& place) {
@@ -113,27 +119,12 @@ public:
         return rewritten(value, replace, place);
     }
 
-    // The line that a path leads to, and the file where that is an imported one.
-    std::string line_of(std::span<const std::string> path, std::string_view text, const std::string& base,
-                        const std::string& file = "") {
-        const WrittenAt found = find_written(text, path);
-        const std::string line = fill("line {}{}{}", found.line, file.empty() ? "" : " of ", file);
-        if (found.imported.empty() || found.steps == path.size()) return line;
-        const PinnedFile next(std::filesystem::path(base) / found.imported);
-        const Result<std::string> real = next.real_path();
-        if (!real || !check_place(found.imported, *real)) return line;
-        const Result<std::string> imported = next.text();
-        if (!imported) return line;
-        being_imported_.push_back(*real);
-        return line_of(path.subspan(found.steps), *imported, std::filesystem::path(*real).parent_path(), *real);
-    }
-
 private:
     Result<Json> load(const Json& body, const std::string& base, const Place& place) {
         const Result<Directive> directive = parse(body);
         if (!directive) return std::unexpected(directive.error());
         const std::string& path = directive->path;
-        const std::string asked = std::filesystem::path(base) / path;
+        const std::string asked = asked_path(base, path);
 
         const PinnedFile file(asked);
         Result<std::string> real = file.real_path();
@@ -145,10 +136,11 @@ private:
         if (!parsed) return within(fill("!import {}: parsing `{}`: ", path, *real), std::move(parsed));
         values_ += kValuesPerFile;
         letters_ += text->size();
+        files_.try_emplace(asked, *real, std::move(*text));
         if (Status status = compose(*parsed, place.depth); !status) return std::unexpected(status.error());
 
         being_imported_.push_back(*real);
-        Result<Json> whole = expanded(*parsed, std::filesystem::path(*real).parent_path(), place);
+        Result<Json> whole = expanded(*parsed, directory_of(*real), place);
         being_imported_.pop_back();
         if (!whole || !directive->params) return whole;
         return with_params(*whole, *directive->params, base, place);
@@ -214,31 +206,43 @@ private:
     }
 
     const std::string& root_;
+    ImportedFiles& files_;
     std::vector<std::string> being_imported_;  // real paths, the outermost first
     std::size_t values_ = 0, letters_ = 0;     // of the composed document, and read for it
 };
 
 }  // namespace
 
-Result<Json> load_document(std::string_view text, std::string_view label,
-                           const std::optional<ImportAccess>& access) {
-    const Result<Json> document = parse_yaml(text, label);
+Result<Json> WrittenText::load(std::string_view label) {
+    const Result<Json> document = parse_yaml(text_, label);
     if (!document) return document;
-    if (access) return Importer(access->root).expanded(*document, access->base, {});
+    if (access_) return Importer(access_->root, files_).expanded(*document, access_->base, {});
     return rewritten(*document, [](std::string_view name, const Json&, const Place&) -> Replacement {
         if (name != "import") return std::nullopt;
         return refuse("!import is disabled for this caller (no `base_dir`/filesystem access was granted)");
     });
 }
 
-std::string place_of(std::span<const std::string> path) {
-    return fill("at {}", clipped(joined(path, "."), 200));
+std::vector<std::string> WrittenText::notes_on(const Refusal& fault) const {
+    std::vector<std::string> notes = fault.notes();
+    const std::vector<std::string> path = fault.path();
+    if (!path.empty()) notes.insert(notes.begin(), place_of(path));
+    return notes;
 }
-std::string place_of(std::span<const std::string> path, std::string_view text,
-                     const std::optional<ImportAccess>& access) {
-    const std::string line = access ? Importer(access->root).line_of(path, text, access->base)
-                                    : fill("line {}", find_written(text, path).line);
-    return fill("{}, {}", place_of(path), line);
+
+std::string WrittenText::place_of(std::span<const std::string> path) const {
+    const std::string steps = clipped(joined(path, "."), 200);
+    WrittenAt found = find_written(text_, path);
+    std::string directory = access_ ? access_->base : "", within;
+    while (found.steps < path.size() && !found.imported.empty()) {
+        const auto file = files_.find(asked_path(directory, found.imported));
+        if (file == files_.end()) break;
+        path = path.subspan(found.steps);
+        found = find_written(file->second.text, path);
+        directory = directory_of(file->second.path);
+        within = " of " + file->second.path;
+    }
+    return fill("at {}, line {}{}", steps, found.line, within);
 }
 
 }  // namespace torvex

@@ -1,6 +1,7 @@
 // `!import trend.yml`, or `!import {path: trend.yml, params: {FAST: 10}}`, stands for another file's document.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -15,15 +16,31 @@ struct ImportAccess {
     std::string root = base;
 };
 
-// Reads the text of a document and puts its imports in place. Where no access is granted they are refused, and
-// nothing is opened. `label` names the text in messages.
-Result<Json> load_document(std::string_view text, std::string_view label,
-                           const std::optional<ImportAccess>& access);
+struct ImportedFile {
+    std::string path, text;  // the path without links
+};
+using ImportedFiles = std::map<std::string, ImportedFile>;  // by the paths that led to them
 
-// Where a document says what a path of keys and tags leads to: "at long.exit, line 3 of /strategies/trend.yml", or
-// "at long.exit" where its text is no longer at hand.
-std::string place_of(std::span<const std::string> path);
-std::string place_of(std::span<const std::string> path, std::string_view text,
-                     const std::optional<ImportAccess>& access);
+// What an author wrote: the text of a document, and those of the files that it imports, as they were read.
+class WrittenText {
+public:
+    // Where no access is granted imports are refused, and nothing is opened.
+    explicit WrittenText(std::string_view text, std::optional<ImportAccess> access = ImportAccess())
+        : text_(text), access_(std::move(access)) {}
+
+    // The document with its imports in place. `label` names the text in messages.
+    Result<Json> load(std::string_view label);
+
+    // What helps with a fault in the document: where it is, "at long.exit, line 3 of /strategies/trend.yml", and
+    // how to write what was meant.
+    std::vector<std::string> notes_on(const Refusal& fault) const;
+
+private:
+    std::string place_of(std::span<const std::string> path) const;
+
+    std::string text_;
+    std::optional<ImportAccess> access_;
+    ImportedFiles files_;
+};
 
 }  // namespace torvex

@@ -173,11 +173,20 @@ private:
     std::unexpected<Refusal> fail(std::string_view message) const {
         return fail_at(current().start_mark, message);
     }
-    bool begins_tag(const yaml_mark_t& mark) const {
+    // What may help where the library gives up, if anything comes to mind.
+    std::string advice(const yaml_mark_t& mark) const {
         std::size_t characters = 0;
         const auto is_there = [&](char byte) { return begins_character(byte) && characters++ == mark.index; };
-        const auto place = std::ranges::find_if(text_, is_there);
-        return place != text_.end() && *place == '!';
+        const std::size_t at = std::ranges::find_if(text_, is_there) - text_.begin();
+        if (text_.substr(at).starts_with('!'))
+            return "a value has one tag, and a tag within it is a key: `!not {gt: …}` for `!not !gt …`";
+
+        const std::size_t line = text_.rfind('\n', at) + 1;
+        const std::string_view read = text_.substr(line, at + 1 - line),
+                               tagged = read.substr(0, read.rfind('{'));
+        const std::string_view before = trimmed(tagged), word = before.substr(before.find_last_of(" ,[{:") + 1);
+        const bool is_bare = tagged.size() < read.size() && !word.empty() && !word.starts_with('!');
+        return is_bare ? fill("a tag begins with `!`: `!{} {…}`", word) : "";
     }
     // The library has refused the text.
     std::unexpected<Refusal> fail() const {
@@ -187,10 +196,9 @@ private:
         std::unexpected<Refusal> failed =
             fail_at(parser.problem_mark,
                     parser.context ? fill("{} {}", parser.problem, parser.context) : parser.problem);
-        if (!begins_tag(parser.problem_mark)) return failed;
-        return std::unexpected(
-            std::move(failed.error())
-                .noting("a value has one tag, and a tag within it is a key: `!not {gt: …}` for `!not !gt …`"));
+        std::string advised = advice(parser.problem_mark);
+        if (advised.empty()) return failed;
+        return std::unexpected(std::move(failed.error()).noting(std::move(advised)));
     }
 
     std::string_view text_;

@@ -28,7 +28,8 @@ std::string nearest_names(std::string_view unknown, std::span<const std::string_
     if (unknown.size() > longest) return "";
     std::vector<std::pair<std::size_t, std::string_view>> near;
     for (const std::string_view name : known) {
-        const bool is_part = unknown.size() > 2 && (name.contains(unknown) || unknown.contains(name));
+        const bool is_long = std::min(unknown.size(), name.size()) > 2;  // `or` is a part of many words
+        const bool is_part = is_long && (name.contains(unknown) || unknown.contains(name));
         const std::size_t steps = distance(unknown, name);
         if (is_part || steps <= std::max(unknown.size(), name.size()) / 3) near.emplace_back(steps, name);
     }

@@ -68,7 +68,7 @@ Result<FieldValue> read_uint(const Reader&, const WrittenField&, const Json& wri
 }
 Result<FieldValue> read_number(const Reader&, const WrittenField&, const Json& written) {
     double value = 0.0;
-    if (written.is_null() || !load(written, value)) return refuse_type(written, "f64");
+    if (!load(written, value, Reading::document)) return refuse_type(written, "f64");
     return Json(value);
 }
 Result<FieldValue> read_text(const Reader&, const WrittenField&, const Json& written) {

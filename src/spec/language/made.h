@@ -89,6 +89,20 @@ struct Given<AnyChain> : GivenAlways<FieldType::node> {
         return builder.expression(*std::get<NodePtr>(value));
     }
 };
+// The same, with the tag that it was written under.
+struct TaggedChain {
+    AnyChain chain;
+    std::string_view tag;
+};
+template <>
+struct Given<TaggedChain> : GivenAlways<FieldType::node> {
+    static Result<TaggedChain> take(const FieldValue& value, Builder& builder) {
+        const Node& node = *std::get<NodePtr>(value);
+        Result<AnyChain> chain = builder.expression(node);
+        if (!chain) return std::unexpected(std::move(chain.error()));
+        return TaggedChain{std::move(*chain), node.tag().name};
+    }
+};
 // The maker builds these itself.
 template <>
 struct Given<const NodePtr&> : GivenOf<FieldType::node> {
@@ -149,6 +163,13 @@ template <class Made>
 using Unwrapped = decltype(as_result(std::declval<Made>()))::value_type;
 
 // --- fields -----------------------------------------------------------------------------------------------
+
+// What was made of a field, whose name the refusal tells. Makers that build their expressions themselves say so.
+template <class T>
+Result<T> in_field(std::string_view name, Result<T> made) {
+    if (!made) made = within_field(name, std::move(made));
+    return made;
+}
 
 // The parameters that take fields, as the rows of tags want them.
 template <class... Parameters>
@@ -264,7 +285,7 @@ struct MakerOf<maker> {
 
     template <std::size_t line>
     static Result<AnyChain> build(const Node& node, Builder& builder) {
-        Fields fields(node, node.tag().places, builder, node.tag().form.shape == Form::map);
+        Fields fields(node, node.tag().places, builder, node.form().shape == Form::map);
         auto sources = fields.take_all(std::type_identity<Sources>());
         if (!sources) return std::unexpected(std::move(sources.error()));
         auto others = fields.take_all(std::type_identity<Others>());

@@ -40,28 +40,33 @@ std::unexpected<Refusal> refuse_output(const Node& expression, std::string reaso
     return std::unexpected(nearest.empty() ? std::move(refusal) : std::move(refusal).noting(nearest));
 }
 
-Status check_part(const Node& node, std::string_view slot, Slot wanted, const Node& part) {
-    const std::span<const PayloadType> types = admitted(wanted);
-    if (types.empty() || !part.type() || std::ranges::count(types, *part.type())) return {};
-    return refuse_output(part, fill("!{}'s `{}` expects a {} source, but !{} produces {}", node.tag().name,
-                                    slot, names_of(types), part.tag().name, type_name(*part.type())));
+// A part of a node is at fault, to which this step leads.
+std::unexpected<Refusal> fail_at(std::string_view step, Status failed) {
+    return std::unexpected(std::move(failed.error()).within_field(step));
 }
 
 // The expressions in a list of records are their values.
 std::string_view slot_name(const WrittenField& field) { return field.record ? "case value" : field.name; }
 
+Status check_part(const Node& node, const WrittenField& field, const Node& part) {
+    const std::span<const PayloadType> types = admitted(field.slot);
+    if (types.empty() || !part.type() || std::ranges::count(types, *part.type())) return {};
+    return refuse_output(
+        part, fill("!{}'s `{}` expects a {} source, but !{} produces {}", node.tag().name, slot_name(field),
+                   names_of(types), part.tag().name, type_name(*part.type())));
+}
+
 Status check_items(const Node& node, const WrittenField& field, const FieldValue& value) {
-    const auto check = [&](const Node& part) { return check_part(node, slot_name(field), field.slot, part); };
-    if (const auto* parts = std::get_if<std::vector<NodePtr>>(&value)) {
-        for (const NodePtr& part : *parts) {
-            if (Status status = check(*part); !status) return status;
-        }
+    const auto& parts = Written::pointer<std::vector<NodePtr>>(value);
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        Status status = check_part(node, field, *parts[i]);
+        if (!status) return fail_at(fill("[{}]", i), std::move(status));
     }
-    if (const auto* cases = std::get_if<std::vector<RecordPtr>>(&value)) {
-        for (const RecordPtr& one : *cases) {
-            if (one->values().empty()) continue;  // a placeholder stands for it
-            if (Status status = check(*one->node("value")); !status) return status;
-        }
+    const auto& cases = Written::pointer<std::vector<RecordPtr>>(value);
+    for (std::size_t i = 0; i < cases.size(); ++i) {
+        if (cases[i]->values().empty()) continue;  // a placeholder stands for it
+        Status status = check_part(node, field, *cases[i]->node("value"));
+        if (!status) return fail_at(fill("[{}]", i), fail_at("value", std::move(status)));
     }
     return {};
 }
@@ -81,18 +86,26 @@ const FieldValue& Written::value(std::string_view name) const {
     return values_.at(field - fields_.begin());
 }
 
-Node::Node(const Tag& tag, std::vector<FieldValue> values, bool is_open)
-    : Written(tag.form.fields(), std::move(values), is_open), tag_(tag), type_(type_of(tag, this->values())) {}
+Node::Node(const Tag& tag, const Form& form, std::vector<FieldValue> values, bool is_open)
+    : Written(form.fields(), std::move(values), is_open),
+      tag_(tag),
+      form_(form),
+      type_(type_of(tag, this->values())) {}
 
 Status check_parts(const Node& node) {
     const auto fields = node.fields();
+    const auto fail_in = [&](const WrittenField& field, Status status) {
+        if (node.form().shape == Form::map) status = fail_at(field.name, std::move(status));
+        return fail_at(node.tag().name, std::move(status));  // which the message names by itself
+    };
     for (std::size_t i = 0; i < node.values().size(); ++i) {
         const NodePtr& part = Written::pointer<NodePtr>(node.values()[i]);
-        if (!part) continue;
-        if (Status status = check_part(node, fields[i].name, fields[i].slot, *part); !status) return status;
+        Status status = part ? check_part(node, fields[i], *part) : Status();
+        if (!status) return fail_in(fields[i], std::move(status));
     }
     for (std::size_t i = 0; i < node.values().size(); ++i) {
-        if (Status status = check_items(node, fields[i], node.values()[i]); !status) return status;
+        Status status = check_items(node, fields[i], node.values()[i]);
+        if (!status) return fail_in(fields[i], std::move(status));
     }
     return {};
 }

@@ -59,15 +59,19 @@ private:
 
 class Node : public Written {
 public:
-    Node(const Tag& tag, std::vector<FieldValue> values, bool is_open = false);
+    Node(const Tag& tag, std::vector<FieldValue> values, bool is_open = false)
+        : Node(tag, tag.form, std::move(values), is_open) {}
+    Node(const Tag& tag, const Form& form, std::vector<FieldValue> values, bool is_open = false);
 
     const Tag& tag() const { return tag_; }
+    const Form& form() const { return form_; }  // the one of the tag's that the author chose
 
     // What the expression gives, where that can be told before it is built.
     std::optional<PayloadType> type() const { return type_; }
 
 private:
     const Tag& tag_;
+    const Form& form_;
     std::optional<PayloadType> type_;
 };
 

@@ -81,8 +81,7 @@ std::string diagnosed(const Json& value) {
 
 std::optional<double> number_in(const Json& value) {
     double number = 0.0;
-    if (value.is_null() || !load(value, number)) return {};
-    return number;
+    return load(value, number, Reading::document) ? std::optional(number) : std::nullopt;
 }
 
 // Its numbers become reals.
@@ -194,9 +193,18 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
     const auto* keyed = sole_member(body);
     const bool is_keyed = keyed && keyed->first == "source";
     Result<NodePtr> inner = expression(is_keyed ? keyed->second : body.is_null() ? Json::Object() : body);
-    if (inner) return node(tag, {std::move(*inner)});
+    if (inner) {
+        const bool is_first = is_keyed == (tag.form.shape == Form::map);
+        return std::make_shared<const Node>(tag, is_first ? tag.form : *tag.other_form,
+                                            std::vector<FieldValue>{std::move(*inner)});
+    }
     if (is_keyed) return within_field(tag.name, Result<NodePtr>(within_field("source", std::move(inner))));
-    if (tag.form.shape == Form::map) inner = with_body(tag, body);  // names the field that it wants
+    if (tag.form.shape == Form::map) {
+        // It names the field that it wants, which hides what is wrong in an expression without one.
+        Refusal refusal = with_body(tag, body).error();
+        if (keyed) refusal = std::move(refusal).noting("what it wraps: " + inner.error().text());
+        inner = std::unexpected(std::move(refusal));
+    }
     return within_tag(tag.name, std::move(inner));
 }
 
@@ -280,7 +288,10 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
     bool has_stand_in = false;
     for (const auto& [key, written] : *body.object()) {
         const auto field = std::ranges::find(fields, key, &WrittenField::name);
-        if (field == fields.end()) return refuse_unknown("field", key, fields, &WrittenField::name);
+        if (field == fields.end()) {
+            Result<FieldValue> unknown = refuse_unknown("field", key, fields, &WrittenField::name);
+            return within_field(key, std::move(unknown));
+        }
         Result<FieldValue> read = value(*field, written);
         if (!read) return within_field(key, std::move(read));
         values[field - fields.begin()] = std::move(*read);

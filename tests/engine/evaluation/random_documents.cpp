@@ -1,17 +1,13 @@
 #include "random_documents.h"
 
+#include "schema_of.h"
 #include "spec/language/kinds/kinds.h"
 #include "spec/language/tags/families.h"
 
 namespace torvex {
 namespace {
 
-const SchemaPtr columns = [] {
-    SchemaBuilder builder;
-    builder.add_typed("rate", OverlayType::Real);
-    builder.add_typed("calm", OverlayType::Bool);
-    return std::move(builder).finish();
-}();
+const SchemaPtr columns = schema_of({{"rate", OverlayType::Real}, {"calm", OverlayType::Bool}});
 
 constexpr DocumentKind kinds[] = {DocumentKind::single, DocumentKind::single, DocumentKind::pairs,
                                   DocumentKind::basket, DocumentKind::multi};

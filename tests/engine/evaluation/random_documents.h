@@ -2,24 +2,10 @@
 // market for them with all that real data has.
 #pragma once
 
-#include <random>
-
+#include "dice.h"
 #include "spec/strategies/strategy_document.h"
 
 namespace torvex {
-
-class Dice {
-public:
-    explicit Dice(std::uint64_t seed) : random_(seed) {}
-
-    std::size_t below(std::size_t count) { return random_() % count; }
-    bool one_in(std::size_t count) { return below(count) == 0; }
-    double real(double low, double high) { return std::uniform_real_distribution(low, high)(random_); }
-    const auto& one_of(const auto& items) { return items[below(std::size(items))]; }
-
-private:
-    std::mt19937_64 random_;
-};
 
 // A document of any kind that can be built for the market below; `text` is what it says.
 struct RandomDocument {

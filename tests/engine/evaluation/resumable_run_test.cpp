@@ -1,6 +1,7 @@
 #include "evaluation/resumable_run.h"
 
 #include "random_documents.h"
+#include "schema_of.h"
 #include "spec/document_text.h"
 #include "wallet/paper.h"
 
@@ -149,9 +150,7 @@ TEST(ResumableRun, GoesOnFromItsInstructionsHoweverItIsCut) {
 
 // The document reads a column, its size a price, and its stop what was paid: all of that goes on without a bar.
 TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
-    SchemaBuilder columns;
-    columns.add_typed("rate", OverlayType::Real);
-    const SchemaPtr schema = std::move(columns).finish();
+    const SchemaPtr schema = schema_of({{"rate", OverlayType::Real}});
     const auto bars_at = [&](std::initializer_list<double> prices) {
         std::vector<Snapshot> bars;
         for (const double price : prices)

@@ -110,6 +110,7 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
         if (form["deadline"] < iso_time(exchange.now + 2'000) ||
             form["deadline"] > iso_time(exchange.now + 60'000))
             return refuse_with("EGeneral:Invalid arguments:deadline");
+        if (name.size() > 18) return refuse_with("EGeneral:Invalid arguments:cl_ord_id");
         if (form["oflags"] != "fciq") return refuse_with("the fee of a sale would be taken in coins");
         const Exchange::Order* same = exchange.find(&Exchange::Order::client_id, name);
         if (same && same->is_open) return refuse_with("EOrder:Duplicate client id");

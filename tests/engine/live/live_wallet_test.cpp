@@ -108,7 +108,26 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     EXPECT_EQ(sent(), 2);
 }
 
-// By hand nobody goes on with the run, but its orders are still there.
+// Both begin their client ids with the same mark.
+TEST_P(LiveWallets, OrderApartWhereTwoProcessesGoOnFromOneState) {
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    LiveWallet first = market.open(), second = market.open();
+    for (LiveWallet* process : {&first, &second}) {
+        ASSERT_TRUE(process->restore_state(state));
+        ASSERT_TRUE(process->refresh_account());
+    }
+    market.network.pass(500);
+    const std::int64_t moment = exchange.now;
+    EXPECT_TRUE(first.set_position({coin, 1}));
+    exchange.now = moment;
+    exchange.last_nonce = 0;  // each has an API key of its own
+    EXPECT_TRUE(second.set_position({market.symbol(1), 2}));
+    EXPECT_NEAR(exchange.positions[coin], 1, 1e-9);
+    EXPECT_NEAR(exchange.positions[market.symbol(1)], 2, 1e-9);
+    EXPECT_NEAR(second.position(market.symbol(1)).units, 2, 1e-9);
+}
+
 // Venues answer a limited number of requests, and some accounts have traded for years.
 TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     for (int trade = 0; trade < 3'000; ++trade) exchange.trade_as_user(coin, trade % 2 ? -1 : 1);
@@ -122,6 +141,7 @@ TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     EXPECT_LT(market.network.requests - requests, 15);
 }
 
+// By hand nobody goes on with the run, but its orders are still there.
 TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
     wallet.refresh_account();
     wallet.begin_run({});
@@ -181,6 +201,23 @@ TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
     EXPECT_EQ(sent(), 1);
 }
 
+TEST_P(LiveWallets, KeepTheStopOfAPositionThatCouldNotBeClosed) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    market.network.faults = 1;
+    feed(100);
+    market.network.faults = 0;
+    EXPECT_FALSE(wallet.close(coin));
+    EXPECT_TRUE(wallet.cancel_protective(coin));  // as strategies do after that
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_EQ(resting(), "");
+}
+
 TEST_P(LiveWallets, TradeWithAWrongClockAndASlowVenue) {
     market.network.clock_error = -100'000;
     feed(100);
@@ -227,6 +264,62 @@ TEST_P(LiveWallets, TellFillsOfOrdersThatWerePlacedElsewhere) {
     EXPECT_EQ(fills, fill("buy 2 {} at 100, market 0", coin.str()));
     feed(100);
     EXPECT_EQ(fills, "");
+}
+
+TEST_P(LiveWallets, TellOnceMoreWhatHappenedSinceARestoredState) {
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    wallet.set_limit(coin, Side::buy, Size::units(4), 95);
+    exchange.parts = 1;
+    feed(94);
+    EXPECT_FALSE(fills.empty());
+    exchange.parts = 0;
+    exchange.trade_as_user(market.symbol(1), 2);
+    market.network.pass(2'000);
+    wallet.set_position({market.symbol(2), 3});  // which reads the account
+    ASSERT_TRUE(wallet.restore_state(state));
+    std::map<Symbol, double> bought;
+    for (int look = 0; look < 2; ++look) {
+        market.network.pass(60'000);
+        for (const Fill& fill : wallet.advance(market.bars())) bought[fill.symbol] += fill.signed_units();
+    }
+    for (const auto& [symbol, units] : exchange.positions) EXPECT_NEAR(bought[symbol], units, 1e-9);
+}
+
+// What the user orders between two parts of a run is not the run's expense, however much of it has traded by then.
+TEST_P(LiveWallets, ChargeARunForItsOwnOrdersAlone) {
+    wallet.begin_run({});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    const double equity = wallet.equity();
+    wallet.end_run();
+    wallet.set_limit(coin, Side::buy, Size::units(4), 95);
+    exchange.parts = 1;
+    feed(94);
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(94);
+    EXPECT_NEAR(wallet.equity(), equity, 1e-6);
+}
+
+TEST_P(LiveWallets, TellARunWhatAnOrderOfItsUserHasClosed) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    wallet.end_run();
+    wallet.set_limit(coin, Side::buy, Size::units(0), 105);
+    EXPECT_EQ(resting(), "sell 2 limit at 105");
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(110);
+    EXPECT_EQ(fills, fill("sell 2 {} at 110, liquidation 2", coin.str()));
+    EXPECT_EQ(wallet.position(coin).units, 0);
+    EXPECT_NEAR(wallet.equity(), exchange.cash, 1e-6);
+    wallet.end_run();
+    feed(110);
+    EXPECT_EQ(fills, fill("sell 2 {} at 110, limit 1", coin.str())) << "and its user, too";
 }
 
 TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {

@@ -124,6 +124,7 @@ private:
             }
         }
         const std::string name = text(body_[is_algo ? "algoClOrdId" : "clOrdId"]);
+        if (name.size() > 32) return refuse_all("51000");
         const Exchange::Order* same = exchange_.find(&Exchange::Order::client_id, name);
         if (same && same->is_open) return refuse_row("51016", "Client order ID already exists");
         const auto stop = parse_num(body_["slTriggerPx"]), target = parse_num(body_["tpTriggerPx"]);

@@ -77,6 +77,46 @@ TEST_P(Parity, OfPaperAndLiveAccounts) {
     for (std::size_t i = 0; i < closes.size(); ++i) EXPECT_NEAR(equity[1][i], equity[0][i], 5) << i;
 }
 
+// On paper the end replaces what the strategy orders on the last bar. Here that must not even go out, and what stays
+// open stays guarded.
+TEST_P(Parity, OfTheEndThatARunIsAskedFor) {
+    const Symbol symbol(GetParam().symbols[0]);
+    struct Case {
+        const char *enters, *exits;
+        Closeout closeout;
+        const char* sent;
+    };
+    const Case cases[] = {
+        {"10", "00", {.targets = {{symbol, 1}}}, "buy 5 market, sell 4 market, sell 1 stop"},
+        {"10", "01", {.targets = {{symbol, 5}}}, "buy 5 market"},
+        {"10", "01", {.flattens = true}, "buy 5 market, sell 5 market"},
+        {"01", "00", {.flattens = true}, ""},
+        {"01", "00", {.rebalances = true, .targets = {{symbol, 0}}}, ""},
+        {"01", "00", {.rebalances = true, .targets = {{Symbol("other"), 0}}}, "buy 5 market"},
+    };
+    for (const auto& [enters, exits, closeout, expected] : cases) {
+        Marketplace market(GetParam());
+        market.exchange.parts = 0;
+        SingleAssetRules rules;
+        rules.longs().enter = signal(enters);
+        rules.longs().exit = signal(exits);
+        rules.longs().stop = source({90});
+        rules.sizing = source({0.005});
+        SingleAsset strategy(symbol, rules, Joint(Book(100'000)));
+        LiveWallet account = market.open();
+        account.begin_run({});
+        Walk first(market, {100}), last(market, {100});
+        drive(strategy, first, account);
+        drive(strategy, last, account, {.closeout = closeout});
+        std::vector<std::string> sent;
+        for (const Exchange::Order& order : market.exchange.orders) {
+            sent.push_back(
+                fill("{} {} {}", order.side == Side::buy ? "buy" : "sell", order.units, text(order.kind)));
+        }
+        EXPECT_EQ(joined(sent, ", "), expected);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Venues, Parity, testing::ValuesIn(venues()),
                          [](const auto& venue) { return venue.param.name; });
 

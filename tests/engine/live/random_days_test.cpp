@@ -23,6 +23,7 @@ public:
         market_.exchange.trade_as_user(market_.symbol(0), 3);
         market_.exchange.trade_as_user(market_.symbol(2), 5);
         start(std::nullopt);
+        initial_equity_ = wallet_->equity();
         save();
     }
 
@@ -97,7 +98,7 @@ private:
         // Beside the user's long, the venue would net a short.
         const bool can_short = !market_.venue.is_spot && symbol != market_.symbol(0);
         const Size all = Size::position_fraction(1.0);
-        switch (exchange.below(10)) {
+        switch (exchange.below(11)) {
             case 0:
             case 1:
                 wallet.set_position({symbol, std::round(exchange.uniform(can_short ? -20 : 0, 20)) / 2});
@@ -124,6 +125,9 @@ private:
             case 9:
                 wallet.cancel_limit(symbol);
                 break;
+            case 10:
+                book(wallet.settle_position(symbol, std::round(exchange.uniform(can_short ? -5 : 0, 5))));
+                break;
         }
     }
 
@@ -134,13 +138,14 @@ private:
         market_.exchange.settle();
         for (int look = 0; look < 3; ++look) {  // a stop that has just been placed can trade at once
             market_.network.pass(2'000);
-            book(wallet_->poll_fills());
+            book(wallet_->advance(market_.bars()));
             market_.exchange.settle();
         }
         for (const auto& [symbol, price] : market_.exchange.prices) {
             ASSERT_NEAR(belief_[symbol], market_.exchange.owned_by_clients(symbol), 1e-6) << symbol.str();
             ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
         }
+        ASSERT_NEAR(wallet_->equity(), earned(), 0.01);
 
         std::set<std::string> resting, tracked, ids;
         for (const Exchange::Order& order : market_.exchange.orders) {
@@ -155,7 +160,19 @@ private:
         ASSERT_EQ(tracked, resting);
     }
 
+    // What the account must be worth to the run, by the run's own orders.
+    double earned() const {
+        double equity = initial_equity_;
+        for (const Exchange::Order& order : market_.exchange.orders) {
+            if (order.client_id.empty()) continue;
+            equity -= toward(order.side, order.traded.cost) + order.traded.fee;
+        }
+        for (const auto& [symbol, units] : belief_) equity += units * market_.exchange.prices.at(symbol);
+        return equity;
+    }
+
     Marketplace market_;
+    double initial_equity_ = 0;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
     Saved saved_;

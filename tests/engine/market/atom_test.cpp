@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "failure.h"
+#include "schema_of.h"
 
 namespace torvex {
 namespace {
@@ -40,11 +41,8 @@ TEST(Candle, DerivesItsPricesInOneOrder) {
 }
 
 SchemaPtr schema() {
-    SchemaBuilder builder;
-    builder.add_typed("funding", OverlayType::Real);
-    builder.add_typed("listed", OverlayType::Bool);
-    builder.add_typed("venue", OverlayType::Str);
-    return std::move(builder).finish();
+    return schema_of(
+        {{"funding", OverlayType::Real}, {"listed", OverlayType::Bool}, {"venue", OverlayType::Str}});
 }
 
 TEST(SchemaBuilder, KeepsThePlaceAndTypeOfAColumn) {
@@ -65,11 +63,10 @@ TEST(SchemaBuilder, KeepsThePlaceAndTypeOfAColumn) {
 }
 
 TEST(Schema, IsOneForEachListOfColumns) {
-    const SchemaPtr funding = schema();
-    EXPECT_EQ(schema(), funding);
-    SchemaBuilder reordered;
-    for (const char* key : {"listed", "funding", "venue"}) reordered.add_typed(key, *funding->type_of_key(key));
-    EXPECT_NE(std::move(reordered).finish(), funding);
+    EXPECT_EQ(schema(), schema());
+    EXPECT_NE(schema(), schema_of({{"listed", OverlayType::Bool},
+                                   {"funding", OverlayType::Real},
+                                   {"venue", OverlayType::Str}}));
 }
 
 TEST(OverlayInfo, HoldsOneFittingCellForEachColumn) {

@@ -68,7 +68,7 @@ TEST(MonteCarlo, OfAFlatRunIsSure) {
     EXPECT_EQ(*total.std_error, 0);
 }
 
-// A strategy that earns more the later the first bar of its market comes from.
+// A strategy that earns more the later the first bar of its market comes from, but for a rounding.
 TEST(MonteCarlo, CountsHowOftenChanceDoesAsWell) {
     RunReport report;
     report.equity_curve.assign(9, 104);
@@ -81,7 +81,7 @@ TEST(MonteCarlo, CountsHowOftenChanceDoesAsWell) {
         firsts.push_back(static_cast<std::uint64_t>(first));
         if (first == 0) return std::nullopt;
         RunReport run = report;
-        run.equity_curve.back() = 100 + first;
+        run.equity_curve.back() = std::nextafter(100 + first, 0);
         return run;
     };
     std::vector<Snapshot> market;

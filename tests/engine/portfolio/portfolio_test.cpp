@@ -99,6 +99,23 @@ TEST(Portfolio, EndsWhatItsChildrenHoldAgainstEachOther) {
     EXPECT_EQ(report.equity_curve.back(), 2994);
 }
 
+// What a closeout opens while no child holds any is nobody's, and no child pays for its end.
+TEST(Portfolio, KeepsWhatNoChildHoldsApart) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "0010"}, {.name = "b"}});
+    PaperWallet account(2000);
+    const auto part = [&](const Closeout& closeout) {
+        const std::vector<Snapshot> bars = bars_of(btc, {100, 100});
+        SnapshotSource source(bars);
+        return told(*drive(portfolio, source, account, {.closeout = closeout}).attribution);
+    };
+    EXPECT_EQ(part({.targets = {{btc, 5}}}), "");
+    EXPECT_EQ(portfolio.owned_positions().at(0).units, 5);
+    EXPECT_EQ(part({}), "1: a buys 10 BTC at 100");
+    EXPECT_EQ(account.position(btc).units, 15);
+    EXPECT_EQ(part({.flattens = true}), "1: a sells 10 BTC at 100");
+    EXPECT_TRUE(portfolio.owned_positions().empty());
+}
+
 TEST(Portfolio, GoesOnWhileAChildHasNoReading) {
     Basket::Setup setup{.rules =
                             [](const Scope&) {

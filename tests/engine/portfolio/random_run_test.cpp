@@ -1,4 +1,6 @@
 // The laws of portfolios, over long random runs.
+#include <random>
+
 #include "indicators/makers.h"
 #include "portfolio/portfolio.h"
 #include "strategies/shapes.h"

@@ -3,6 +3,7 @@
 #include "runtime/leaves/constant.h"
 #include "runtime/leaves/get.h"
 #include "runtime/leaves/pick.h"
+#include "schema_of.h"
 
 namespace torvex {
 namespace {
@@ -96,16 +97,12 @@ TEST(BarField, HasNoValueOnABarWithoutACandle) {
     EXPECT_EQ(last->readiness().stable_bars(), 1u);
 }
 
-SchemaPtr schema() {
-    SchemaBuilder builder;
-    builder.add_typed("funding", OverlayType::Real);
-    builder.add_typed("li\"sted", OverlayType::Bool);
-    builder.add_typed("venue", OverlayType::Str);
-    return std::move(builder).finish();
-}
-
 TEST(Get, ReadsTheRowsWithItsColumns) {
-    const SchemaPtr own = schema();
+    const auto columns = [](const char* first) {
+        return schema_of(
+            {{first, OverlayType::Real}, {"li\"sted", OverlayType::Bool}, {"venue", OverlayType::Str}});
+    };
+    const SchemaPtr own = columns("funding");
     EXPECT_EQ(*resolve(*own, "venue", OverlayType::Str), 2u);
     EXPECT_EQ(resolve(*own, "basis", OverlayType::Real).error().text(), "unknown overlay key: basis");
     EXPECT_EQ(resolve(*own, "li\"sted", OverlayType::Real).error().text(),
@@ -114,14 +111,10 @@ TEST(Get, ReadsTheRowsWithItsColumns) {
     const auto with = [](const SchemaPtr& schema, OverlayCell funding) {
         return Atom{{}, OverlayInfo(schema, {funding, true, SharedText("")}), {}};
     };
-    SchemaBuilder other;
-    for (const char* key : {"basis", "listed", "venue"}) {
-        other.add_typed(key, *own->type_of(other.size()));
-    }
     auto funding = over(GetReal{"funding"}, Chain<Atom, Atom>(Identity<Atom>()));
     EXPECT_EQ(*funding->update(with(own, -0.0)), 0.0);
-    for (const Atom& atom : {with(std::move(other).finish(), 1.0), with(own, {}), with(own, infinity),
-                             with(own, std::nan("")), bar(1)}) {
+    for (const Atom& atom :
+         {with(columns("basis"), 1.0), with(own, {}), with(own, infinity), with(own, std::nan("")), bar(1)}) {
         EXPECT_FALSE(funding->update(atom));
     }
     EXPECT_FALSE(funding->value());

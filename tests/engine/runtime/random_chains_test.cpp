@@ -1,7 +1,6 @@
 // Chains pass on values that are lent, in slices and in nodes that copies share. Whatever a chain is made of,
 // and however it is run, it must give the same.
-#include <random>
-
+#include "dice.h"
 #include "every_indicator.h"
 #include "indicators/latch.h"
 #include "indicators/match.h"
@@ -14,57 +13,40 @@
 #include "runtime/leaves/pick.h"
 #include "runtime/signal_box.h"
 #include "runtime/unstable.h"
+#include "schema_of.h"
 
 namespace torvex {
 namespace {
-
-class Random {
-public:
-    explicit Random(std::uint32_t seed) : generator_(seed) {}
-
-    std::size_t below(std::size_t end) { return generator_() % end; }
-    bool one_in(std::size_t count) { return below(count) == 0; }
-    const auto& one_of(const auto& items) { return std::data(items)[below(std::size(items))]; }
-
-private:
-    std::mt19937 generator_;
-};
 
 // --- inputs -----------------------------------------------------------------------------------------------
 
 const Symbol symbols[] = {Symbol("A"), Symbol("B")};
 const SharedText texts[] = {SharedText("bull"), SharedText("bear")};
-const SchemaPtr schema = [] {
-    SchemaBuilder builder;
-    builder.add_typed("real", OverlayType::Real);
-    builder.add_typed("bool", OverlayType::Bool);
-    builder.add_typed("str", OverlayType::Str);
-    return std::move(builder).finish();
-}();
+const SchemaPtr schema =
+    schema_of({{"real", OverlayType::Real}, {"bool", OverlayType::Bool}, {"str", OverlayType::Str}});
 
-void fill_in(double& price, Random& random) { price = 90.0 + static_cast<double>(random.below(160)) / 8.0; }
-void fill_in(Candle& bar, Random& random) {
-    for (double* price : {&bar.open, &bar.close, &bar.volume}) fill_in(*price, random);
+void fill_in(double& price, Dice& dice) { price = 90.0 + static_cast<double>(dice.below(160)) / 8.0; }
+void fill_in(Candle& bar, Dice& dice) {
+    for (double* price : {&bar.open, &bar.close, &bar.volume}) fill_in(*price, dice);
     bar.high = std::max(bar.open, bar.close) + 0.5;
     bar.low = std::min(bar.open, bar.close) - 0.25;
 }
 // Each part of an atom, and each overlay, is missing now and then.
-void fill_in(Atom& atom, Random& random) {
-    if (!random.one_in(12)) fill_in(atom.candle.emplace(), random);
-    if (!random.one_in(12))
-        atom.time = Timestamp{static_cast<std::int64_t>(random.below(1'000'000)) * 3'600'000};
-    if (random.one_in(12)) return;
+void fill_in(Atom& atom, Dice& dice) {
+    if (!dice.one_in(12)) fill_in(atom.candle.emplace(), dice);
+    if (!dice.one_in(12)) atom.time = Timestamp{static_cast<std::int64_t>(dice.below(1'000'000)) * 3'600'000};
+    if (dice.one_in(12)) return;
     double real;
-    fill_in(real, random);
-    std::vector<OverlayCell> cells{real, random.one_in(2), random.one_of(texts)};
-    if (random.one_in(4)) cells[random.below(3)].reset();
+    fill_in(real, dice);
+    std::vector<OverlayCell> cells{real, dice.one_in(2), dice.one_of(texts)};
+    if (dice.one_in(4)) cells[dice.below(3)].reset();
     atom.overlays = OverlayInfo(schema, std::move(cells));
 }
-void fill_in(Snapshot& snapshot, Random& random) {
+void fill_in(Snapshot& snapshot, Dice& dice) {
     for (const Symbol& symbol : symbols) {
         Atom atom;
-        fill_in(atom, random);
-        if (!random.one_in(12)) snapshot.push(symbol, {}, std::move(atom));
+        fill_in(atom, dice);
+        if (!dice.one_in(12)) snapshot.push(symbol, {}, std::move(atom));
     }
 }
 
@@ -78,22 +60,22 @@ using As = std::type_identity<Out>;
 template <class In>
 class Grower {
 public:
-    Grower(std::uint32_t seed, bool shares_lines) : random_(seed), shares_lines_(shares_lines) {}
+    Grower(std::uint32_t seed, bool shares_lines) : dice_(seed), shares_lines_(shares_lines) {}
 
     template <class Out>
     Chain<In, Out> grow(std::size_t height) {
         if (height == 0) return leaf(As<Out>{});
         --height;
         if constexpr (has_atoms) {
-            if (random_.one_in(6)) return CandleOver<In, Out>(grow<Candle>(height), grow<Out>(height));
+            if (dice_.one_in(6)) return CandleOver<In, Out>(grow<Candle>(height), grow<Out>(height));
         }
         if constexpr (std::is_same_v<In, Atom> && std::is_arithmetic_v<Out>) {
-            if (random_.one_in(8)) return lifted<Out>(height);
+            if (dice_.one_in(8)) return lifted<Out>(height);
         }
         if constexpr (std::is_arithmetic_v<Out>) {
-            if (random_.one_in(12)) return over(Latch<Out>{}, grow<Out>(height));
+            if (dice_.one_in(12)) return over(Latch<Out>{}, grow<Out>(height));
         }
-        if (random_.one_in(12)) return Unstable<In, Out>(grow<Out>(height));
+        if (dice_.one_in(12)) return Unstable<In, Out>(grow<Out>(height));
         return node(As<Out>{}, height);
     }
 
@@ -107,15 +89,15 @@ private:
     template <class Out>
     using Ways = std::initializer_list<std::function<Chain<In, Out>()>>;
 
-    std::uint64_t period() { return 1 + random_.below(9); }
-    BarField any_field() { return static_cast<BarField>(random_.below(7)); }
+    std::uint64_t period() { return 1 + dice_.below(9); }
+    BarField any_field() { return static_cast<BarField>(dice_.below(7)); }
     Chain<In, Atom> atoms() { return leaf(As<Atom>{}); }
 
     Chain<In, Atom> leaf(As<Atom>) {
         if constexpr (std::is_same_v<In, Atom>) {
             return Identity<Atom>();
         } else {
-            return Pick::matching_or_sole({random_.one_of(symbols), {}});
+            return Pick::matching_or_sole({dice_.one_of(symbols), {}});
         }
     }
     Chain<In, Candle> leaf(As<Candle>) {
@@ -126,10 +108,10 @@ private:
         }
     }
     Chain<In, double> leaf(As<double>) {
-        if (random_.one_in(6)) return Value<In>(100.0);
+        if (dice_.one_in(6)) return Value<In>(100.0);
         if constexpr (has_atoms) {
-            return random_.one_of(Ways<double>{
-                [&] { return over(make::field(any_field()), grow<Atom>(random_.below(2))); },
+            return dice_.one_of(Ways<double>{
+                [&] { return over(make::field(any_field()), grow<Atom>(dice_.below(2))); },
                 [&] { return over(GetReal{"real"}, atoms()); },
                 [&] { return over(make::calendar(CalendarField::hour), atoms()); },
             })();
@@ -141,22 +123,22 @@ private:
     }
     Chain<In, bool> leaf(As<bool>) {
         if constexpr (has_atoms) {
-            if (random_.one_in(2)) return over(GetBool{"bool"}, atoms());
+            if (dice_.one_in(2)) return over(GetBool{"bool"}, atoms());
         }
         return over<In>(make::every(period()));
     }
     Chain<In, SharedText> leaf(As<SharedText>) {
         if constexpr (has_atoms) {
-            if (!random_.one_in(4)) return over(GetStr{"str"}, atoms());
+            if (!dice_.one_in(4)) return over(GetStr{"str"}, atoms());
         }
-        return ValueStr<In>(random_.one_of(texts));
+        return ValueStr<In>(dice_.one_of(texts));
     }
     Chain<In, Lines> leaf(As<Lines>) { return over(make::macd(2, 5, 3), grow<double>(0)); }
 
     Chain<In, double> node(As<double>, std::size_t height) {
         const auto real = [&] { return grow<double>(height); };
         const auto signal = [&] { return grow<bool>(height); };
-        return random_.one_of(Ways<double>{
+        return dice_.one_of(Ways<double>{
             [&] { return over(make::sma(period()), real()); },
             [&] { return over(make::ema(period()), real()); },
             [&] { return over(make::diff(period()), real()); },
@@ -177,7 +159,7 @@ private:
     Chain<In, bool> node(As<bool>, std::size_t height) {
         const auto real = [&] { return grow<double>(height); };
         const auto signal = [&] { return grow<bool>(height); };
-        return random_.one_of(Ways<bool>{
+        return dice_.one_of(Ways<bool>{
             [&] { return over(make::gt({}), real(), real()); },
             [&] { return over(make::crosses_above({}), real(), real()); },
             [&] { return over(make::document_crosses_below({}), real(), real()); },
@@ -188,12 +170,12 @@ private:
         })();
     }
     Chain<In, Candle> node(As<Candle>, std::size_t height) {
-        if (random_.one_in(2)) return over(make::resample(period()), grow<Candle>(height));
+        if (dice_.one_in(2)) return over(make::resample(period()), grow<Candle>(height));
         return over(make::volume_bars(300.0), grow<Candle>(height));
     }
     Chain<In, Lines> node(As<Lines>, std::size_t height) {
         if constexpr (has_bars) {
-            if (random_.one_in(2)) return over(make::adx(period()), grow<Candle>(height));
+            if (dice_.one_in(2)) return over(make::adx(period()), grow<Candle>(height));
         }
         return donchian(grow<double>(height), grow<double>(height), period());
     }
@@ -207,11 +189,11 @@ private:
                               grow<double>(height));
     }
     Chain<In, double> line(std::size_t height) {
-        if (multis_.empty() || random_.one_in(3)) {
+        if (multis_.empty() || dice_.one_in(3)) {
             multis_.push_back(std::make_shared<SharedCell<In>>(grow<Lines>(height)));
         }
-        const auto& multi = random_.one_of(multis_);
-        const std::size_t line = random_.below(3);
+        const auto& multi = dice_.one_of(multis_);
+        const std::size_t line = dice_.below(3);
         if (shares_lines_) return SharedComponent<In>(multi, line);
         return over(Component{line}, multi->multi);
     }
@@ -222,11 +204,11 @@ private:
     template <class Out>
     Chain<In, Out> lifted(std::size_t height) {
         is_saved_ = false;
-        Grower<Candle> grower(random_.below(1'000'000), shares_lines_);
+        Grower<Candle> grower(dice_.below(1'000'000), shares_lines_);
         return AtomOverCandle<Out>(grower.template grow<Out>(height));
     }
 
-    Random random_;
+    Dice dice_;
     bool shares_lines_, is_saved_ = true;
     std::vector<std::shared_ptr<SharedCell<In>>> multis_;
 };
@@ -273,16 +255,16 @@ Bars in_columns(const std::vector<Candle>& bars, std::vector<double>& columns) {
 // in its place now and then.
 template <class In>
 void expect_in_slices(std::span<const Shown> expected, Chain<In, double> chain, std::span<const In> inputs,
-                      Random& random) {
+                      Dice& dice) {
     for (std::size_t at = 0, count; at < inputs.size(); at += count) {
-        count = std::min(random.below(kSlice + 1), inputs.size() - at);
+        count = std::min(dice.below(kSlice + 1), inputs.size() - at);
         {
             const std::vector<In> slice(inputs.begin() + at, inputs.begin() + at + count);
             std::vector<double> columns;
             MaybeReal room[kSlice];
             Inputs<In> lent = std::span(slice);
             if constexpr (std::is_same_v<In, Candle>) {
-                if (random.one_in(2)) lent = in_columns(slice, columns);
+                if (dice.one_in(2)) lent = in_columns(slice, columns);
             }
             const Slice<double> outputs = chain->update_slice(lent, room);
             ASSERT_EQ(outputs.size(), count);
@@ -293,7 +275,7 @@ void expect_in_slices(std::span<const Shown> expected, Chain<In, double> chain, 
         if (count == 0) continue;
         ASSERT_TRUE(same_bits(chain->value(), expected[at + count - 1].value))
             << "after bar " << at + count - 1;
-        if (random.one_in(3)) chain = Chain<In, double>(chain);
+        if (dice.one_in(3)) chain = Chain<In, double>(chain);
     }
 }
 
@@ -314,13 +296,13 @@ void expect_resumed(std::span<const Shown> expected, Chain<In, double> chain, st
 template <class In>
 void check(std::uint32_t seed) {
     SCOPED_TRACE(seed);
-    Random random(seed);
-    const std::size_t height = 2 + random.below(4);
+    Dice dice(seed);
+    const std::size_t height = 2 + dice.below(4);
     Grower<In> grower(seed, true);
     const Chain<In, double> chain = grower.template grow<double>(height),
                             unshared = Grower<In>(seed, false).template grow<double>(height);
     std::vector<In> inputs(400);
-    for (In& input : inputs) fill_in(input, random);
+    for (In& input : inputs) fill_in(input, dice);
     const auto [before, after] =
         std::pair(std::span<const In>(inputs).first(190), std::span<const In>(inputs).subspan(190));
 
@@ -333,11 +315,11 @@ void check(std::uint32_t seed) {
 
     {
         SCOPED_TRACE("in slices");
-        expect_in_slices<In>(expected, unshared, inputs, random);
+        expect_in_slices<In>(expected, unshared, inputs, dice);
     }
     {
         SCOPED_TRACE("a copy with cells of its own");
-        expect_in_slices<In>(rest, copy, after, random);
+        expect_in_slices<In>(rest, copy, after, dice);
     }
     if (grower.is_saved()) {
         SCOPED_TRACE("saved and loaded");
@@ -346,7 +328,7 @@ void check(std::uint32_t seed) {
     by_row->reset();
     {
         SCOPED_TRACE("reset");
-        expect_in_slices<In>(expected, by_row, inputs, random);
+        expect_in_slices<In>(expected, by_row, inputs, dice);
     }
 }
 

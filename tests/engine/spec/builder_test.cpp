@@ -1,5 +1,6 @@
 #include "spec/language/builder.h"
 
+#include "schema_of.h"
 #include "spec/document/placeholders.h"
 #include "spec/document_text.h"
 #include "spec/language/made.h"
@@ -69,10 +70,7 @@ Result<AnyChain> build(const Json& expression, BuildContext context = {}) {
 }
 
 BuildContext with_columns() {
-    SchemaBuilder schema;
-    schema.add_typed("column", OverlayType::Real);
-    schema.add_typed("venue", OverlayType::Str);
-    return {.schema = std::move(schema).finish()};
+    return {.schema = schema_of({{"column", OverlayType::Real}, {"venue", OverlayType::Str}})};
 }
 
 TEST(EveryTag, GivesWhatItsRowSays) {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <ranges>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -24,7 +25,7 @@ protected:
     // Of a document that may read what lies in "in". The folder of the test reads as "<root>".
     std::string loaded(std::string_view text) const {
         const std::string allowed = root_ / "in";
-        std::string result = outcome(load_document(text, "(inline)", ImportAccess{allowed, allowed}));
+        std::string result = outcome(WrittenText(text, ImportAccess{allowed, allowed}).load("(inline)"));
         for (std::size_t at; (at = result.find(root_)) != result.npos;)
             result.replace(at, root_.string().size(), "<root>");
         return result;
@@ -60,8 +61,13 @@ TEST_F(Imports, AreFoundByTheLine) {
     write("in/exit.yml", "# when it falls\n!lt\n  lhs: close\n  rhs: !sma 5\n");
     const std::string text = "root: BTC\nlong:\n  enter: true\n  exit: !import exit.yml\n";
     const std::string allowed = root_ / "in";
+    WrittenText written(text, ImportAccess{allowed, allowed});
+    ASSERT_TRUE(written.load("(inline)"));
+    write("in/exit.yml", "changed since");
     const auto place = [&](const std::vector<std::string>& path) {
-        return place_of(path, text, ImportAccess{allowed, allowed});
+        Refusal fault("at fault");
+        for (const std::string& step : path | std::views::reverse) fault = std::move(fault).within_field(step);
+        return written.notes_on(fault).at(0);
     };
     EXPECT_EQ(place({"long", "enter", "gt"}), "at long.enter.gt, line 3");
     EXPECT_EQ(place({"long", "exit", "lt", "rhs", "sma"}),
@@ -100,9 +106,9 @@ TEST_F(Imports, SayWhatIsWrong) {
 }
 
 TEST_F(Imports, AreRefusedWhereNoFileMayBeRead) {
-    EXPECT_EQ(outcome(load_document("{score: {deep: [!import x.yml]}}", "(inline)", {})),
+    EXPECT_EQ(outcome(WrittenText("{score: {deep: [!import x.yml]}}", {}).load("(inline)")),
               "!import is disabled for this caller (no `base_dir`/filesystem access was granted)");
-    EXPECT_EQ(outcome(load_document("{score: 1}", "(inline)", {})), R"({"score":1})");
+    EXPECT_EQ(outcome(WrittenText("{score: 1}", {}).load("(inline)")), R"({"score":1})");
 }
 
 TEST_F(Imports, ReadNoLargeFile) {

@@ -1,5 +1,6 @@
 #include "shapes.h"
 
+#include "dice.h"
 #include "indicators/pair_spread.h"
 #include "indicators/sizing.h"
 #include "strategies/basket.h"
@@ -107,25 +108,22 @@ const std::vector<ShapeRow> shapes{
     {"single", single}, {"pairs", pairs}, {"basket", basket, 3}, {"multi", multi}};
 
 std::vector<Snapshot> market(std::uint64_t seed, std::size_t count) {
-    std::mt19937_64 random(seed);
-    const auto uniform = [&](double low, double high) {
-        return std::uniform_real_distribution(low, high)(random);
-    };
+    Dice dice(seed);
     std::vector<std::pair<Symbol, double>> prices{
         {btc, 100}, {eth, 50}, {sol, 20}, {Symbol("ADA"), 1}, {Symbol("XRP"), 2}};
     std::vector<Snapshot> bars(count);
     for (Snapshot& snapshot : bars) {
         for (auto& [symbol, price] : prices) {
-            const double open = price * uniform(0.99, 1.01), close = open * uniform(0.96, 1.0415);
+            const double open = price * dice.real(0.99, 1.01), close = open * dice.real(0.96, 1.0415);
             price = close;
-            if (uniform(0, 1) < 0.05) continue;
+            if (dice.chance(0.05)) continue;
             snapshot.push(symbol, {},
-                          {bar(open, std::max(open, close) * uniform(1, 1.02),
-                               std::min(open, close) * uniform(0.98, 1), close),
+                          {bar(open, std::max(open, close) * dice.real(1, 1.02),
+                               std::min(open, close) * dice.real(0.98, 1), close),
                            {},
                            {}});
         }
-        std::ranges::shuffle(prices, random);
+        dice.shuffle(prices);
     }
     return bars;
 }

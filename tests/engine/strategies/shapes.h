@@ -3,7 +3,6 @@
 #pragma once
 
 #include <map>
-#include <random>
 
 #include "rules.h"
 #include "strategies/scope.h"

@@ -1,5 +1,6 @@
 #include "allocations.h"
 #include "paper.h"
+#include "schema_of.h"
 
 namespace torvex {
 namespace {
@@ -270,9 +271,7 @@ TEST(ExposureLimit, HoldsWhileTheDataHasGaps) {
 }
 
 Atom funding(double rate, std::int64_t time) {
-    SchemaBuilder columns;
-    columns.add_typed("funding_rate", OverlayType::Real);
-    return {{}, OverlayInfo(std::move(columns).finish(), {rate}), Timestamp{time}};
+    return {{}, OverlayInfo(schema_of({{"funding_rate", OverlayType::Real}}), {rate}), Timestamp{time}};
 }
 
 TEST(Carry, IsChargedForWhatWasHeldComingIntoTheBar) {

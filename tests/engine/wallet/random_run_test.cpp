@@ -1,30 +1,26 @@
 // Long runs of random orders on random bars. After every bar a ledger of its own accounts for the cash, and a
 // second wallet that was saved and loaded again and again must not differ from the first in a single bit.
 #include <map>
-#include <random>
 
+#include "dice.h"
 #include "paper.h"
 
 namespace torvex {
 namespace {
 
-class Market {
+class Market : public Dice {
 public:
-    explicit Market(std::uint64_t seed, double gaps = 0) : random_(seed), gaps_(gaps) {}
-
-    double uniform(double low, double high) { return std::uniform_real_distribution(low, high)(random_); }
-    bool chance(double probability) { return uniform(0, 1) < probability; }
-    std::size_t below(std::size_t count) { return random_() % count; }
+    explicit Market(std::uint64_t seed, double gaps = 0) : Dice(seed), gaps_(gaps) {}
 
     // The next bar of most symbols, in any order.
     std::vector<SymbolBar> bars() {
         std::vector<SymbolBar> bars;
         for (auto& [symbol, price] : prices_) {
             if (chance(0.1)) continue;
-            const double open = price * uniform(0.98, 1.02), close = open * uniform(0.95, 1.05);
-            const double high = std::max(open, close) * uniform(1, 1.03),
-                         low = std::min(open, close) * uniform(0.97, 1);
-            Candle bar{open, high, low, close, uniform(0, 1e4)};
+            const double open = price * real(0.98, 1.02), close = open * real(0.95, 1.05);
+            const double high = std::max(open, close) * real(1, 1.03),
+                         low = std::min(open, close) * real(0.97, 1);
+            Candle bar{open, high, low, close, real(0, 1e4)};
             if (chance(gaps_)) {
                 double* const fields[] = {&bar.open, &bar.high, &bar.low, &bar.close, &bar.volume};
                 *fields[below(5)] = chance(0.5) ? nan : infinity;
@@ -32,16 +28,15 @@ public:
             bars.push_back({symbol, bar});
             price = close;
         }
-        std::ranges::shuffle(bars, random_);
+        shuffle(bars);
         return bars;
     }
     const Symbol& symbol() { return prices_[below(prices_.size())].first; }
     double price_near(const Wallet& wallet, const Symbol& symbol) {
-        return wallet.price(symbol).value_or(100) * uniform(0.93, 1.07);
+        return wallet.price(symbol).value_or(100) * real(0.93, 1.07);
     }
 
 private:
-    std::mt19937_64 random_;
     double gaps_;  // how often a bar lacks something
     std::vector<std::pair<Symbol, double>> prices_{
         {btc, 100}, {eth, 50}, {sol, 20}, {Symbol("ADA"), 1}, {Symbol("XRP"), 2}};
@@ -52,9 +47,9 @@ void submit(Market& market, std::span<PaperWallet* const> wallets, std::size_t k
     const Symbol symbol = market.symbol();
     const double price = market.price_near(*wallets[0], symbol), held = wallets[0]->position(symbol).units;
     const Side side = market.chance(0.5) ? Side::buy : Side::sell;
-    const Size sizes[] = {
-        Size::units(std::round(market.uniform(0, 1000) / price)), Size::funds_fraction(market.uniform(0, 1)),
-        Size::position_fraction(market.uniform(0, 2)), Size::value_fraction(market.uniform(0, 1.5))};
+    const Size sizes[] = {Size::units(std::round(market.real(0, 1000) / price)),
+                          Size::funds_fraction(market.real(0, 1)), Size::position_fraction(market.real(0, 2)),
+                          Size::value_fraction(market.real(0, 1.5))};
     const Size size = sizes[market.below(kinds)];
     const std::size_t action = market.below(12);
     const OrderId id{market.below(4000)};

@@ -172,9 +172,9 @@ BuiltStrategy build(const Record& document, BuildContext context) {
     const Json& weights = document.scalar("weights");
 
     Result<std::vector<double>> opening = opening_weights(weights, children.size());
-    if (!opening) return std::unexpected(std::move(opening.error()));
-    const auto books = books_over(split(context.book->equity(), *opening));
-    if (!books) return std::unexpected(books.error());
+    if (!opening) return within_field("weights", std::move(opening));
+    auto books = books_over(split(context.book->equity(), *opening));
+    if (!books) return within_field("weights", std::move(books));
     Result<Children> built = build_children(children, *books, context);
     if (!built) return std::unexpected(std::move(built.error()));
     Result<Shares> shares = build_shares(children, weights, *books, context);

@@ -14,7 +14,7 @@ OperatorOf<double(Atom)> calendar() {
 
 template <auto maker>
 Result<AnyChain> of_time(Builder& builder, const NodePtr& source) {
-    Result<Chain<Snapshot, Atom>> clock = builder.clock(source);
+    Result<Chain<Snapshot, Atom>> clock = in_field("source", builder.clock(source));
     if (!clock) return std::unexpected(std::move(clock.error()));
     return over_expressions(maker(), std::move(*clock));
 }

@@ -7,15 +7,14 @@ namespace {
 
 using enum Kind;
 
-Result<AnyChain> changed(Builder& builder, const NodePtr& source) {
-    Result<AnyChain> chain = builder.expression(*source);
-    if (!chain) return chain;
-    if (chain->type() == PayloadType::Real)
-        return over_expressions(make::changed(), *std::move(*chain).into<double>());
-    if (chain->type() == PayloadType::Bool)
-        return over_expressions(make::signal_changed(), *std::move(*chain).into<bool>());
-    Status misfit = refuse(fill("!changed needs a Bool or Real inner, got {}", type_name(chain->type())));
-    return within_tag(source->tag().name, std::move(misfit));
+Result<AnyChain> changed(TaggedChain source) {
+    const PayloadType type = source.chain.type();
+    if (type == PayloadType::Real)
+        return over_expressions(make::changed(), *std::move(source.chain).into<double>());
+    if (type == PayloadType::Bool)
+        return over_expressions(make::signal_changed(), *std::move(source.chain).into<bool>());
+    Status misfit = refuse(fill("!changed needs a Bool or Real inner, got {}", type_name(type)));
+    return within_tag(source.tag, std::move(misfit));
 }
 
 Chain<Snapshot, bool> never() { return always(false); }

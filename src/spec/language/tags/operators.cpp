@@ -53,14 +53,14 @@ Status check_cases(const std::vector<RecordPtr>& cases) {
 template <class Key>
 Result<Chain<Snapshot, double>> match_on(Builder& builder, const Node& on, const std::vector<RecordPtr>& cases,
                                          const Node& otherwise, Key (*key_of)(const Json& pattern)) {
-    Result<Chain<Snapshot, double>> fallback = builder.typed<double>(otherwise);
+    Result<Chain<Snapshot, double>> fallback = in_field("default", builder.typed<double>(otherwise));
     if (!fallback) return fallback;
-    Result<Chain<Snapshot, Key>> dispatched = builder.typed<Key>(on);
+    Result<Chain<Snapshot, Key>> dispatched = in_field("on", builder.typed<Key>(on));
     if (!dispatched) return std::unexpected(std::move(dispatched.error()));
     std::vector<typename Match<Snapshot, Key>::Case> built;
     for (const RecordPtr& one : cases) {
-        Result<Chain<Snapshot, double>> series = builder.typed<double>(*one->node("value"));
-        if (!series) return series;
+        Result<Chain<Snapshot, double>> series = in_field("value", builder.typed<double>(*one->node("value")));
+        if (!series) return in_field("cases", in_field(fill("[{}]", built.size()), std::move(series)));
         built.push_back({key_of(one->scalar("when")), std::move(*series)});
     }
     return Match<Snapshot, Key>(std::move(*dispatched), std::move(built), std::move(*fallback));

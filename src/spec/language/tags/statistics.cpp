@@ -27,7 +27,7 @@ Result<AnyChain> variance_ratio(Builder& builder, std::uint64_t period, std::uin
             "blocks to compare",
             period, lag));
     }
-    Result<Chain<Snapshot, double>> series = builder.typed<double>(*source);
+    Result<Chain<Snapshot, double>> series = in_field("source", builder.typed<double>(*source));
     if (!series) return std::unexpected(std::move(series.error()));
     return over_expressions(make::variance_ratio(period, lag), std::move(*series));
 }

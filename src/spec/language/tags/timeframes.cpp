@@ -17,9 +17,9 @@ Result<OperatorOf<double(double)>> in_base(double base) {
 // An expression over the bars that are built from those of the source, which is built first.
 Result<AnyChain> over_bars(OperatorOf<Candle(Candle)> bars, Builder& builder, const Node& source,
                            const Node& inner) {
-    Result<Chain<Snapshot, Candle>> incoming = builder.typed<Candle>(source);
+    Result<Chain<Snapshot, Candle>> incoming = in_field("source", builder.typed<Candle>(source));
     if (!incoming) return std::unexpected(std::move(incoming.error()));
-    Result<AnyChain> expression = builder.over_built_bars(inner);
+    Result<AnyChain> expression = in_field("inner", builder.over_built_bars(inner));
     if (!expression) return expression;
     return chain_over_candle(over_expressions(std::move(bars), std::move(*incoming)), std::move(*expression));
 }
