@@ -38,6 +38,8 @@ private:
         const double changes = static_cast<double>(period - 1), horizon = static_cast<double>(lag);
         const double mean_change = (window.newest() - window.oldest()) / changes;
         const double variance = spread_of_changes(1, mean_change) / changes;
+        // Of a window that holds an infinite level nothing is known: the longer changes may all pass it over.
+        if (!std::isfinite(variance)) return std::numeric_limits<double>::quiet_NaN();
         if (variance < kLeastVariance) return 1.0;
         // Overlapping changes share their bars; this divisor makes up for it.
         const double divisor = (1.0 - horizon / changes) * ((changes - horizon + 1.0) * horizon);

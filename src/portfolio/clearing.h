@@ -59,6 +59,7 @@ struct Clearing {
     std::vector<SymbolTable<Triggers>> triggers;
     std::vector<SymbolTable<Request>> requests;  // of this bar
     Ledger unclaimed;                            // what the account holds and no child does
+    SymbolTable<double> told_to_hold;            // the part of it that a closeout has asked for
     Marks marks;
     OrderId next_id;
     SymbolTable<Flow> waiting;               // for an answer of the account
@@ -92,7 +93,8 @@ struct Clearing {
     void settle_requests(std::size_t row, const Wallet& account);
 
     // --- what the account is asked for: orders.cpp, triggers.cpp ---
-    void submit_orders(Wallet& account);
+    // Gives what the children have taken over, in place of a part of their orders.
+    std::vector<FillShare> submit_orders(Wallet& account);
     void submit_triggers(Wallet& account);
 
     // --- what comes back: fills.cpp ---
@@ -102,6 +104,12 @@ struct Clearing {
 
     // Takes the prices of a bar, and gives what the children trade with each other at its open.
     std::vector<FillShare> update(const Snapshot& bar);
+
+    // The units that nobody has asked for. Where a process was killed, its orders have filled, but the children are
+    // back where they were before.
+    std::vector<Units> strays() const;
+    // Children that ask for more take them over at the last prices, and sell what is too much. Others are sold.
+    std::vector<FillShare> claim_strays();
 
     // Ends what the children hold against each other where the account holds nothing, at the last prices.
     std::vector<FillShare> close_out();
@@ -116,7 +124,7 @@ struct Clearing {
             state("next_pf_id", &Clearing::next_id),  state("pending", &Clearing::waiting),
             state("protective", &Clearing::triggers), state("protective_owner", &Clearing::stop_owners),
             state("crossed", &Clearing::crossed),     state("take_profit_owner", &Clearing::take_profit_owners),
-            state("unclaimed", &Clearing::unclaimed)};
+            state("unclaimed", &Clearing::unclaimed), state("told_to_hold", &Clearing::told_to_hold)};
     }
 };
 

@@ -196,6 +196,35 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
     return given;
 }
 
+std::vector<Units> Clearing::strays() const {
+    std::vector<Units> strays;
+    for (const auto& [symbol, units] : unclaimed.held()) {
+        const double* told = told_to_hold.find(symbol);
+        const double stray = units - (told ? *told : 0.0);
+        if (stray * units > 0.0 && !is_flat(stray, units)) strays.push_back({symbol, stray});
+    }
+    return strays;
+}
+
+std::vector<FillShare> Clearing::claim_strays() {
+    std::vector<FillShare> given;
+    for (const auto& [symbol, units] : strays()) {
+        Moves parts;
+        for (std::size_t row = 0; row < ledgers.size(); ++row) {
+            const Request* request = requests[row].find(symbol);
+            const double asked = request ? request->target - ledgers[row].position(symbol) : 0.0;
+            if (asked * units > 0.0) parts.push_back({row, asked, request->id});
+        }
+        const double whole = sum(parts);
+        if (parts.empty()) continue;
+        for (Flow::Move& part : parts) part.delta *= units / whole;
+        parts.push_back({kNobody, -sum(parts), {}});
+        const Fill exchange{symbol, Side::buy, 0.0, marks(symbol), OrderKind::market, {}, 0.0, 0.0};
+        std::ranges::copy(give(*this, parts, exchange), std::back_inserter(given));
+    }
+    return given;
+}
+
 std::vector<FillShare> Clearing::close_out() {
     std::set<Symbol> held;
     for (const Ledger& ledger : ledgers) {

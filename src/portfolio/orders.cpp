@@ -98,10 +98,16 @@ double Clearing::equity() const {
     return equity;
 }
 
-void Clearing::submit_orders(Wallet& account) {
+std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account);
+    std::vector<FillShare> claimed = claim_strays();
     SymbolTable<Net> nets = netted(*this, account);
-    if (nets.empty()) return;
+    for (const auto& [symbol, units] : strays()) {
+        const Flow* waits = waiting.find(symbol);
+        if (nets.find(symbol) || (waits && waits->stands)) continue;  // one order at a time
+        account.set_position({symbol, account.position(symbol).units - units});
+    }
+    if (nets.empty()) return claimed;
     for (auto& asked : requests) asked.clear();
 
     // The account's own is less by carry and interest, of which no child knows.
@@ -125,6 +131,7 @@ void Clearing::submit_orders(Wallet& account) {
             turn_down(flow, order.error());
         }
     }
+    return claimed;
 }
 
 }  // namespace torvex

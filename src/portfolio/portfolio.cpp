@@ -66,7 +66,7 @@ void Portfolio::trade(Wallet& account) {
     }
     const bool is_due = holds(rebalance_);
     if (is_due || forced_.is_set()) rebalance(is_due);
-    clearing_.submit_orders(account);
+    deliver(clearing_.submit_orders(account), true);
     clearing_.submit_triggers(account);
     deliver_rejections();
 }
@@ -115,6 +115,8 @@ void Portfolio::on_reject(const Rejection& rejection) {
 
 void Portfolio::close_out(bool was_flattened) {
     if (was_flattened) deliver(clearing_.close_out(), true);
+    clearing_.told_to_hold = {};
+    for (const auto& [symbol, units] : clearing_.unclaimed.held()) clearing_.told_to_hold[symbol] = units;
     if (attribution_.equity.empty()) return;
     auto last = attribution_.equity.end() - static_cast<std::ptrdiff_t>(children_.size());
     for (const Ledger& ledger : clearing_.ledgers) *last++ = ledger.equity(clearing_.marks);

@@ -42,6 +42,11 @@ AnySource over_pair(Arguments& arguments) {
     return over(maker(period), std::move(lhs), std::move(rhs));
 }
 
+// What the documentation of those ends with that divide by a deviation.
+const std::string needs_deviation =
+    "\n\nA deviation below 1e-6 counts as none, whatever the size of the values. So scale up\n"
+    "the prices of a coin that costs a fraction of a cent: `close() * 1e6`.";
+
 }  // namespace
 
 Functions statistic_functions() {
@@ -51,21 +56,27 @@ Functions statistic_functions() {
             "divided by `period` and not by `period - 1`."),
         function<"skewness", "source, period", over_period<make::skewness>>(
             "Rolling population skewness (standardized 3rd moment) of `source` over\n"
-            "`period`."),
+            "`period`. Reads 0 where the values do not deviate." +
+            needs_deviation),
         function<"kurtosis", "source, period", over_period<make::kurtosis>>(
             "Rolling population kurtosis (raw standardized 4th moment; ~3 for normal,\n"
-            "not excess) of `source` over `period`."),
+            "not excess) of `source` over `period`. Reads 0 where the values do not deviate." +
+            needs_deviation),
         function<"zscore", "source, period", over_period<make::zscore>>(
-            "Rolling z-score of `source` over `period`: `(x - mean) / stddev`."),
+            "Rolling z-score of `source` over `period`: `(x - mean) / stddev`. Reads 0 where\n"
+            "the values do not deviate." +
+            needs_deviation),
         function<"correlation", "lhs, rhs, period", over_pair<make::correlation>>(
             "Rolling Pearson correlation of two series over `period`, in [-1, 1]. Reads 0\n"
-            "where one of them does not move."),
+            "where one of them does not deviate." +
+            needs_deviation),
         function<"covariance", "lhs, rhs, period", over_pair<make::covariance>>(
             "Rolling population covariance of two series over `period`."),
         function<"beta", "lhs, rhs, period", over_pair<make::beta>>(
             "Rolling slope of `lhs` on `rhs` over `period`: the asset first, then its\n"
             "benchmark. Give it returns or prices; it does not difference them. Reads 0\n"
-            "where `rhs` does not move."),
+            "where `rhs` does not deviate." +
+            needs_deviation),
         function<"percentile", "source, period, pct=0.5", percentile>(
             "The `pct`-quantile of `source` over the last `period` bars.\n\n"
             "`pct=0.5` is the rolling median, `0.8` the 80th percentile. Interpolates\n"
@@ -84,15 +95,16 @@ Functions statistic_functions() {
             "Reads 1.0 for a random walk, more in a trending regime and less in a\n"
             "mean-reverting one. `period` is the window and `lag` the horizon that is\n"
             "compared with a single bar: at least 2, and `period` at least `lag + 2`. It\n"
-            "goes over the whole window on every bar. A window whose returns are all\n"
-            "equal reads 1.0."),
+            "goes over the whole window on every bar. Reads 1.0 where the differences do not\n"
+            "deviate." +
+            needs_deviation),
         function<"linreg", "source, period", linreg>(
             "Rolling least-squares fit of `source` against the bar index: {slope,\n"
             "intercept, value, r2}.\n\n"
             "`slope` is in source units per bar, `value` the fit at the newest bar of the\n"
-            "window and `intercept` the fit at the oldest; `r2` is in [0, 1]. `period` must\n"
-            "be at least 2: one point has no slope." +
-            leads_to_lines),
+            "window and `intercept` the fit at the oldest; `r2` is in [0, 1], and 0 where the\n"
+            "values do not deviate. `period` must be at least 2: one point has no slope." +
+            needs_deviation + leads_to_lines),
     };
 }
 

@@ -13,7 +13,7 @@ public:
     // Whether the window is full now.
     bool update(double term) {
         count(term);
-        return stats_.update(term);
+        return stats_.add(term);
     }
 
     std::size_t period() const { return stats_.period(); }

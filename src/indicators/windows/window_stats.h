@@ -2,6 +2,7 @@
 #pragma once
 
 #include "indicators/windows/ring.h"
+#include "indicators/windows/zero_run.h"
 
 namespace torvex {
 
@@ -13,6 +14,14 @@ public:
 
     // Whether the window is full now.
     bool update(double x) {
+        const bool is_full = add(x);
+        if (zeros_.fills(period(), x)) [[unlikely]]
+            sum_ = 0.0;
+        return is_full;
+    }
+    // The same for samples of which the processor cannot predict whether they are 0: the sum of zeros keeps what
+    // rounding has left in it.
+    bool add(double x) {
         if (!window_.is_full()) {
             sum_ = sum_ + x;
             window_.push(x);
@@ -83,6 +92,7 @@ public:
 
     void clear() {
         window_.clear();
+        zeros_ = {};
         sum_ = 0.0;
     }
     Json save() const;
@@ -102,6 +112,7 @@ private:
 
     Ring<double> window_;
     double sum_ = 0.0;
+    ZeroRun zeros_;
 };
 
 }  // namespace torvex

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "indicators/windows/ring.h"
+#include "indicators/windows/zero_run.h"
 
 namespace torvex {
 
@@ -12,6 +13,7 @@ public:
 
     // The average once `period` samples have been pushed.
     MaybeReal update(double x) {
+        const bool is_quiet = zeros_.fills(period(), x);
         if (!window_.is_full()) [[unlikely]] {
             window_.push(x);
             sum_ = x + sum_;
@@ -24,12 +26,15 @@ public:
         sum_ = (sum_ - oldest) + x;
         if (!std::isfinite(oldest)) [[unlikely]]
             std::tie(sum_, weighted_) = sums_of(window_.runs());
+        if (is_quiet) [[unlikely]]
+            sum_ = weighted_ = 0.0;
         return weighted_ / total_weight_;
     }
     std::size_t period() const { return window_.capacity(); }
 
     void clear() {
         window_.clear();
+        zeros_ = {};
         sum_ = weighted_ = 0.0;
     }
     Json save() const;
@@ -55,6 +60,7 @@ private:
     Ring<double> window_;
     double weighted_ = 0.0;
     double newest_weight_, total_weight_;
+    ZeroRun zeros_;
 };
 
 }  // namespace torvex

@@ -185,8 +185,9 @@ private:
         const std::string_view read = text_.substr(line, at + 1 - line),
                                tagged = read.substr(0, read.rfind('{'));
         const std::string_view before = trimmed(tagged), word = before.substr(before.find_last_of(" ,[{:") + 1);
-        const bool is_bare = tagged.size() < read.size() && !word.empty() && !word.starts_with('!');
-        return is_bare ? fill("a tag begins with `!`: `!{} {…}`", word) : "";
+        const bool is_name = word.find_first_not_of("abcdefghijklmnopqrstuvwxyz_0123456789") == word.npos;
+        if (tagged.size() == read.size() || word.empty() || !is_name) return "";
+        return fill("a tag begins with `!`: `!{} {…}`", word);
     }
     // The library has refused the text.
     std::unexpected<Refusal> fail() const {

@@ -3,10 +3,9 @@
 namespace torvex {
 namespace {
 
-// When the symbol had its last bar, as far as it is known.
-std::optional<std::int64_t> last_bar_of(const Account& account, const Symbol& symbol) {
-    const std::int64_t* earlier = account.unpaid_since ? account.unpaid_since->find(symbol) : nullptr;
-    return earlier ? *earlier : account.last_bar_time;
+// The time of a held symbol's last bar, where later ones lacked it.
+const std::int64_t* unpaid_since(const Account& account, const Symbol& symbol) {
+    return account.unpaid_since ? account.unpaid_since->find(symbol) : nullptr;
 }
 
 // Notes which held symbols the bar lacks. It has charged the others.
@@ -14,10 +13,10 @@ void note_unpaid(Account& account) {
     std::optional<SymbolTable<std::int64_t>> unpaid;
     for (const auto& [symbol, units] : account.positions) {
         const Quote* quote = account.bars.find(symbol);
-        const std::optional<std::int64_t> since = last_bar_of(account, symbol);
-        if (!since || !quote || quote->bar_number == account.bar_number) continue;
+        if (!quote || quote->bar_number == account.bar_number) continue;
+        const std::int64_t* earlier = unpaid_since(account, symbol);
         if (!unpaid) unpaid.emplace();
-        (*unpaid)[symbol] = *since;
+        (*unpaid)[symbol] = earlier ? *earlier : *account.last_bar_time;
     }
     account.unpaid_since = std::move(unpaid);
 }
@@ -34,20 +33,21 @@ void HoldingCosts::observe(const Desk& desk, const Symbol& symbol, const Atom& a
 
 void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed) {
     Account& account = desk.account;
+    const std::optional<double> year_fraction = elapsed(desk, account.last_bar_time);
     double charge = 0.0, users = 0.0;
     if (!account.positions.empty() || account.run) {
-        const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, users); };
+        const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, year_fraction, users); };
         charge = marked_sum(0.0, fed | std::views::transform(carry_of));
     }
-    if (account.funds < 0.0) {
-        charge +=
-            elapsed(desk, account.last_bar_time).value_or(0.0) * desk.settings.margin_rate * -account.funds;
+    if (year_fraction && account.funds < 0.0) {
+        charge += *year_fraction * desk.settings.margin_rate * -account.funds;
     }
     account.funds -= charge;
     if (account.run) account.run->own.cash -= charge - users;  // a run pays for what is its own
 
     if (bar_time_) {
-        if (fed.size() < account.bars.size() || account.unpaid_since) note_unpaid(account);
+        const bool lacks_symbols = fed.size() < account.bars.size();
+        if (account.last_bar_time && (lacks_symbols || account.unpaid_since)) note_unpaid(account);
         account.last_bar_time = bar_time_->milliseconds;
     }
     bar_time_.reset();
@@ -59,7 +59,8 @@ std::optional<double> HoldingCosts::elapsed(const Desk& desk, std::optional<std:
            kSecondsPerYear;
 }
 
-double HoldingCosts::carry(const Desk& desk, const Fed& fed, double& users) {
+double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction,
+                           double& users) {
     const double held = desk.account.position(*fed.symbol), own = desk.own(*fed.symbol);
     if (held == 0.0 && own == 0.0) return 0.0;
     const CarryModel& model = desk.costs_of(*fed.symbol).carry;
@@ -70,7 +71,8 @@ double HoldingCosts::carry(const Desk& desk, const Fed& fed, double& users) {
         ++coverage_.wanted;
         coverage_.seen += rate.has_value();
     }
-    const std::optional<double> year_fraction = elapsed(desk, last_bar_of(desk.account, *fed.symbol));
+    if (const std::int64_t* since = unpaid_since(desk.account, *fed.symbol))
+        year_fraction = elapsed(desk, *since);
     const auto charge_for = [&](double units) {
         const double charge = model.carry({year_fraction, rate, units, fed.quote->bar.open});
         return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good

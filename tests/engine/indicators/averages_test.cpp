@@ -79,6 +79,23 @@ TEST(Averages, SayWhenTheyAreReady) {
     EXPECT_EQ(over(Macd(12, 26, 9), number)->readiness().unstable_bars, 121u);
 }
 
+// What rounding has left in the sums would make a quiet bar busier than the quiet bars before it.
+TEST(Averages, AreZeroWhereNothingIsTraded) {
+    const Chain<double, double> volume = Identity<double>();
+    for (const Chain<double, double>& built :
+         {over(Sma(5), volume), over(Wma(5), volume), over(Hma(5), volume)}) {
+        Chain<double, double> average = built, resumed = built;
+        for (int i = 0; i < 1000; ++i) average->update(i % 7 * 1e5 + 0.1);
+        for (int i = 0; i < 3; ++i) average->update(0.0);
+        ASSERT_TRUE(resumed->load_state(average->save_state()));
+        for (int i = 0; i < 3; ++i) average->update(0.0), resumed->update(0.0);
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(average->update(-0.0), resumed->update(0.0));
+        }
+        EXPECT_EQ(average->value(), 0.0);
+    }
+}
+
 TEST(Averages, ABadSampleCostsOnlyTheBarsThatHoldIt) {
     for (const double bad : {nan, infinity}) {
         std::vector<double> series = prices;

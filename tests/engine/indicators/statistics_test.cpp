@@ -132,6 +132,13 @@ TEST(Statistics, AreNotBuiltWithParametersThatMeanNothing) {
     EXPECT_THROW(VarianceRatio(4, 3), InvariantFailure);
 }
 
+// Of the first full window, the changes over three bars all pass over the infinite level.
+TEST(VarianceRatio, IsUnknownWhileAnInfiniteLevelIsHeld) {
+    for (const double level : {infinity, -infinity}) {
+        EXPECT_EQ(outputs_of(VarianceRatio(5, 3))({1, 2, level, 4, 3, 5, 4}), "- - - - NaN NaN NaN");
+    }
+}
+
 TEST(LinReg, MeasuresTimeInBarsAndNotInValues) {
     LinReg fit(3);
     fit.push(5.0);

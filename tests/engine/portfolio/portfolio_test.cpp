@@ -116,6 +116,23 @@ TEST(Portfolio, KeepsWhatNoChildHoldsApart) {
     EXPECT_TRUE(portfolio.owned_positions().empty());
 }
 
+// The state of a run that was killed knows nothing of its last orders. Once it goes on, they have filled.
+TEST(Portfolio, BuysNothingTwiceAfterItWasKilled) {
+    for (const bool is_asked_anew : {true, false}) {
+        Portfolio portfolio =
+            portfolio_of({{.name = "a", .enter_long = is_asked_anew ? "10" : "00"}, {.name = "b"}});
+        PaperWallet account(2000);
+        account.update(btc, flat(100));
+        account.set_position({btc, 12});
+        for (const Fill& fill : account.update(btc, flat(100))) portfolio.on_fill(fill);
+        const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100});
+        const RunReport report = run(portfolio, bars, account);
+        EXPECT_EQ(account.position(btc).units, is_asked_anew ? 10 : 0);
+        EXPECT_EQ(told(*report.attribution),
+                  is_asked_anew ? "1: a buys 12 BTC at 100, crossed; 1: a sells 2 BTC at 100" : "");
+    }
+}
+
 TEST(Portfolio, GoesOnWhileAChildHasNoReading) {
     Basket::Setup setup{.rules =
                             [](const Scope&) {
