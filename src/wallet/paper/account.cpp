@@ -23,6 +23,11 @@ double Account::price(const Symbol& symbol, Mark mark) const {
     return has_open ? quote->bar.open : quote->close_before;
 }
 
+double Account::closing_price(const Symbol& symbol) const {
+    const Quote* quote = bars.find(symbol);
+    return quote ? std::fmax(quote->bar.low, std::fmin(quote->bar.close, quote->bar.high)) : 0.0;
+}
+
 std::vector<Symbol> Account::closing_order(std::span<const Units> open) const {
     struct Held {
         bool is_short;

@@ -71,6 +71,9 @@ struct Account {
     double position(const Symbol& symbol) const;
     std::vector<Units> held() const;                                    // in the order of the symbols' texts
     double price(const Symbol& symbol, Mark mark = Mark::close) const;  // 0 for a symbol that was never fed
+    // At which a position can be closed at once. The last price may lie outside of what a bar without a close has
+    // traded at.
+    double closing_price(const Symbol& symbol) const;
     auto prices(Mark mark = Mark::close) const {
         return [this, mark](const Symbol& symbol) { return price(symbol, mark); };
     }

@@ -128,7 +128,7 @@ void liquidate(Desk& desk, std::vector<Fill>& filled) {
     for (const Symbol& symbol : account.closing_order(account.held())) {
         if (!account.bars.find(symbol)) continue;
         const OrderId id = account.next_id.take();
-        const double held = account.position(symbol), close = account.price(symbol);
+        const double held = account.position(symbol), close = account.closing_price(symbol);
         execute(desk, {symbol, OrderKind::liquidation, id, close, held, 0.0}, exposure, false, filled);
     }
     account.drop_all_orders();

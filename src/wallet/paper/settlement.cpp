@@ -12,7 +12,8 @@ void PaperWallet::settle(const Symbol& symbol, OrderId id, double target, std::v
     std::expected<bool, WalletError> outcome = std::unexpected(WalletError::no_price);
     if (account.bars.find(symbol)) {
         Exposure exposure(account, Mark::close);
-        const Execution order{symbol, OrderKind::market, id, account.price(symbol), desk_.own(symbol), target};
+        const Execution order{symbol, OrderKind::market, id, account.closing_price(symbol), desk_.own(symbol),
+                              target};
         outcome = fill_at(desk_, order, exposure, target, filled);
         if (!outcome) id = account.next_id.take();
     }

@@ -58,6 +58,13 @@ TEST(Flatten, BuysAShortBackWhateverItCosts) {
     EXPECT_EQ(wallet.funds(), -200);
 }
 
+TEST(Flatten, ClosesOnABarWithoutAClose) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    wallet.update(btc, bar(120, 121, 119, std::nan("")));
+    EXPECT_EQ(told(wallet.flatten()), "sell 5 BTC at 119, market 1");
+}
+
 TEST(SettlePosition, LeavesWhatItKeepsGuarded) {
     PaperWallet wallet(1000);
     hold(wallet, btc, 5, 100);
