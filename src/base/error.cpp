@@ -30,15 +30,14 @@ std::string Refusal::text_above_tags() const {
 Refusal Refusal::with_tags_below() const {
     Refusal reworded(text_above_tags());
     for (std::string& note : notes()) reworded = std::move(reworded).noting(std::move(note));
-    for (const std::string& step : std::views::reverse(path()))
-        reworded = std::move(reworded).within_field(step);
+    for (const std::string& step : std::views::reverse(path())) reworded = std::move(reworded).within_key(step);
     return reworded;
 }
 
 std::vector<std::string> Refusal::path() const {
     std::vector<std::string> path;
     for (const auto& [part, kind] : std::views::reverse(parts_)) {
-        if (kind == Part::tag || kind == Part::field) path.push_back(part);
+        if (kind == Part::tag || kind == Part::key) path.push_back(part);
     }
     return path;
 }

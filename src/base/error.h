@@ -27,9 +27,7 @@ public:
 
     // What the texts below leave out, because they are stated: the key or the number of the value in which it
     // is, and advice for the author.
-    Refusal within_field(std::string_view key) && {
-        return std::move(*this).with({std::string(key), Part::field});
-    }
+    Refusal within_key(std::string_view key) && { return std::move(*this).with({std::string(key), Part::key}); }
     Refusal noting(std::string advice) && { return std::move(*this).with({std::move(advice), Part::note}); }
 
     bool has_tags() const;
@@ -46,7 +44,7 @@ public:
 
 private:
     struct Part {
-        enum Kind : std::uint8_t { said, tag, field, note };
+        enum Kind : std::uint8_t { said, tag, key, note };
         std::string text;
         Kind kind = said;
     };
@@ -78,8 +76,8 @@ std::unexpected<Refusal> within_tag(std::string_view tag, Result<T>&& failed) {
 }
 
 template <class T>
-std::unexpected<Refusal> within_field(std::string_view key, Result<T>&& failed) {
-    return std::unexpected(std::move(failed.error()).within_field(key));
+std::unexpected<Refusal> within_key(std::string_view key, Result<T>&& failed) {
+    return std::unexpected(std::move(failed.error()).within_key(key));
 }
 
 struct Stopped : std::runtime_error {

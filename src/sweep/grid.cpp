@@ -5,7 +5,6 @@
 #include <map>
 #include <set>
 
-#include "base/fields.h"
 #include "base/long_series.h"
 #include "base/text.h"
 #include "sweep/range.h"
@@ -81,11 +80,6 @@ std::vector<std::string> columns_of(const std::vector<Subgrid>& subgrids) {
 }
 
 }  // namespace
-
-std::optional<double> number_in(const Json& value) {
-    double number;
-    return load(value, number) ? std::optional(number) : std::nullopt;
-}
 
 bool Axis::is_numeric() const {
     return values.size() > 1 &&

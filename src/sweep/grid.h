@@ -18,9 +18,6 @@ struct Axis {
     bool is_numeric() const;
 };
 
-// A number of a document, however it is written.
-std::optional<double> number_in(const Json& value);
-
 // Axes that are combined with each other, and the values that stay the same meanwhile.
 class Subgrid {
 public:

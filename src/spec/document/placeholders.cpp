@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/fields.h"
 #include "base/text.h"
 #include "spec/document/yaml.h"
 
@@ -92,6 +93,11 @@ std::string params_in_python(std::string_view key) {
 Json number_param(double number) {
     if (std::isfinite(number)) return number;
     return Json::Object{{std::string(kNotFinite), plain(number)}};
+}
+
+std::optional<double> number_in(const Json& value) {
+    double number = 0.0;
+    return load(value, number, Reading::document) ? std::optional(number) : std::nullopt;
 }
 
 Result<Json> bind_params(const Json& document, const Params& params) {

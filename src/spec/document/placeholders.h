@@ -16,6 +16,9 @@ using Params = Json::Object;  // values by the names of placeholders
 // that reads it is refused.
 Json number_param(double number);
 
+// The number that a value is, whole or not; none for a text such as "NaN".
+std::optional<double> number_in(const Json& value);
+
 // How a caller in Python gives a value: stated texts speak of a command line.
 std::string params_in_python(std::string_view key);
 

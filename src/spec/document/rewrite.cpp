@@ -13,7 +13,7 @@ Replacement changed_list(const Json::List& items, const Replace& replace, const 
     std::optional<Json::List> copy;
     for (std::size_t i = 0; i < items.size(); ++i) {
         Replacement item = changed(items[i], replace, {&place, {}, i, place.depth + 1});
-        if (!item) return within_field(fill("[{}]", i), std::move(item));
+        if (!item) return within_key(fill("[{}]", i), std::move(item));
         if (!*item) continue;
         if (!copy) copy = items;
         (*copy)[i] = std::move(**item);
@@ -25,7 +25,7 @@ Replacement changed_object(const Json::Object& members, const Replace& replace, 
     std::optional<Json::Object> copy;
     for (const auto& [key, value] : members) {
         Replacement member = changed(value, replace, {&place, key, 0, place.depth + 1});
-        if (!member) return within_field(key, std::move(member));
+        if (!member) return within_key(key, std::move(member));
         if (!*member) continue;
         if (!copy) copy = members;
         copy->find(key)->second = std::move(**member);

@@ -1,6 +1,7 @@
 #include "spec/language/field_types.h"
 
 #include "base/text.h"
+#include "spec/document/placeholders.h"
 #include "spec/document/rewrite.h"
 #include "spec/document/root.h"
 #include "spec/language/advice.h"
@@ -42,7 +43,7 @@ Result<FieldValue> list(const Json& written, auto read) {
     if (!written.list()) return refuse_type(written, "a sequence");
     for (const Json& item : *written.list()) {
         Result<Part> part = read(item);
-        if (!part) return within_field(fill("[{}]", parts.size()), std::move(part));
+        if (!part) return within_key(fill("[{}]", parts.size()), std::move(part));
         parts.push_back(std::move(*part));
     }
     return parts;
@@ -67,9 +68,9 @@ Result<FieldValue> read_uint(const Reader&, const WrittenField&, const Json& wri
     return whole_number(written, 0, "a whole number from 0 up");
 }
 Result<FieldValue> read_number(const Reader&, const WrittenField&, const Json& written) {
-    double value = 0.0;
-    if (!load(written, value, Reading::document)) return refuse_type(written, "f64");
-    return Json(value);
+    const std::optional<double> number = number_in(written);
+    if (!number) return refuse_type(written, "f64");
+    return Json(*number);
 }
 Result<FieldValue> read_text(const Reader&, const WrittenField&, const Json& written) {
     if (written.text()) return written;

@@ -167,7 +167,7 @@ using Unwrapped = decltype(as_result(std::declval<Made>()))::value_type;
 // What was made of a field, whose name the refusal tells. Makers that build their expressions themselves say so.
 template <class T>
 Result<T> in_field(std::string_view name, Result<T> made) {
-    if (!made) made = within_field(name, std::move(made));
+    if (!made) made = within_key(name, std::move(made));
     return made;
 }
 
@@ -214,7 +214,7 @@ private:
         if constexpr (TakesField<Parameter>) {
             const std::size_t field = *next_++;
             auto taken = as_result(Given<Parameter>::take(written_.values()[field], builder_));
-            if (!taken && are_named_) taken = within_field(written_.fields()[field].name, std::move(taken));
+            if (!taken && are_named_) taken = within_key(written_.fields()[field].name, std::move(taken));
             return taken;
         } else {
             return as_result(Given<Parameter>::take(builder_));

@@ -42,7 +42,7 @@ std::unexpected<Refusal> refuse_output(const Node& expression, std::string reaso
 
 // A part of a node is at fault, to which this step leads.
 std::unexpected<Refusal> fail_at(std::string_view step, Status failed) {
-    return std::unexpected(std::move(failed.error()).within_field(step));
+    return std::unexpected(std::move(failed.error()).within_key(step));
 }
 
 // The expressions in a list of records are their values.

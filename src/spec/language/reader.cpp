@@ -79,11 +79,6 @@ std::string diagnosed(const Json& value) {
     return value.text() ? "string " + quoted(*value.text()) : value.write();
 }
 
-std::optional<double> number_in(const Json& value) {
-    double number = 0.0;
-    return load(value, number, Reading::document) ? std::optional(number) : std::nullopt;
-}
-
 // Its numbers become reals.
 Result<Json> read_literal(const Json& written) {
     if (written.text() || written.boolean()) return written;
@@ -198,7 +193,7 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
         return std::make_shared<const Node>(tag, is_first ? tag.form : *tag.other_form,
                                             std::vector<FieldValue>{std::move(*inner)});
     }
-    if (is_keyed) return within_field(tag.name, Result<NodePtr>(within_field("source", std::move(inner))));
+    if (is_keyed) return within_key(tag.name, Result<NodePtr>(within_key("source", std::move(inner))));
     if (tag.form.shape == Form::map) {
         // It names the field that it wants, which hides what is wrong in an expression without one.
         Refusal refusal = with_body(tag, body).error();
@@ -261,7 +256,7 @@ Result<RecordPtr> Reader::strategy(const Json& value, DocumentKind kind) const {
         if (body.is_null()) return refuse_type(body, expected);
         Result<RecordPtr> read =
             record(std::ranges::find(preset_rows(), name, name_of)->fields, body, expected);
-        if (!read) return within_field(name, std::move(read));
+        if (!read) return within_key(name, std::move(read));
         return read;
     }
     const StrategyRow& row = row_of(kind);
@@ -290,10 +285,10 @@ Result<std::shared_ptr<const Part>> Reader::with_fields(const auto& row, std::sp
         const auto field = std::ranges::find(fields, key, &WrittenField::name);
         if (field == fields.end()) {
             Result<FieldValue> unknown = refuse_unknown("field", key, fields, &WrittenField::name);
-            return within_field(key, std::move(unknown));
+            return within_key(key, std::move(unknown));
         }
         Result<FieldValue> read = value(*field, written);
-        if (!read) return within_field(key, std::move(read));
+        if (!read) return within_key(key, std::move(read));
         values[field - fields.begin()] = std::move(*read);
         has_stand_in |= holes_ && hole_in(written);
     }

@@ -66,7 +66,7 @@ TEST_F(Imports, AreFoundByTheLine) {
     write("in/exit.yml", "changed since");
     const auto place = [&](const std::vector<std::string>& path) {
         Refusal fault("at fault");
-        for (const std::string& step : path | std::views::reverse) fault = std::move(fault).within_field(step);
+        for (const std::string& step : path | std::views::reverse) fault = std::move(fault).within_key(step);
         return written.notes_on(fault).at(0);
     };
     EXPECT_EQ(place({"long", "enter", "gt"}), "at long.enter.gt, line 3");

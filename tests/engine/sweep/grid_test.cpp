@@ -49,6 +49,11 @@ TEST(Grid, CountsItsPointsWithoutHoldingThem) {
     EXPECT_EQ(grid.row(6), (std::vector<std::optional<Json>>{std::nullopt, "b", 1, 7}));
 }
 
+TEST(Axis, HasDistancesBetweenNumbersAlone) {
+    EXPECT_TRUE((Axis{"SLOW", {20, 30.5}}.is_numeric()));
+    EXPECT_FALSE((Axis{"SYMBOL", {"NaN", "inf"}}.is_numeric())) << "these are names";
+}
+
 TEST(Grid, RefusesWhatNoMachineHolds) {
     Params axes;
     for (const char* name : {"A", "B", "C", "D"}) axes.emplace(name, "1..100000");

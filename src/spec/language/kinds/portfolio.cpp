@@ -136,17 +136,16 @@ Result<Children> build_children(const Records& children, const std::vector<Joint
                                 const BuildContext& context) {
     Children built;
     for (std::size_t row = 0; row < children.size(); ++row) {
-        BuiltStrategy strategy = build_strategy(
-            *children[row]->record("strategy"),
-            {.schema = context.schema,
-             .book = books[row],
-             .refused_a_stand_in = context.refused_a_stand_in,
-             .count = context.count});
+        BuiltStrategy strategy = build_strategy(*children[row]->record("strategy"),
+                                                {.schema = context.schema,
+                                                 .book = books[row],
+                                                 .refused_a_stand_in = context.refused_a_stand_in,
+                                                 .count = context.count});
         if (!strategy) {
             return std::unexpected(std::move(strategy.error())
-                                       .within_field("strategy")
-                                       .within_field(fill("[{}]", row))
-                                       .within_field("children"));
+                                       .within_key("strategy")
+                                       .within_key(fill("[{}]", row))
+                                       .within_key("children"));
         }
         built.emplace_back(name_of(children, row), std::move(*strategy));
     }
@@ -159,7 +158,7 @@ Result<Shares> build_shares(const Records& children, const Json& weights, const 
     for (std::size_t row = 0; row < children.size() && !weights.is_null(); ++row) {
         context.book = books[row];
         Result<Source> share = share_of(children, row, weights, context);
-        if (!share) return std::unexpected(std::move(share.error()).within_field("weights"));
+        if (!share) return std::unexpected(std::move(share.error()).within_key("weights"));
         shares.push_back(std::move(*share));
     }
     return shares;
@@ -172,9 +171,9 @@ BuiltStrategy build(const Record& document, BuildContext context) {
     const Json& weights = document.scalar("weights");
 
     Result<std::vector<double>> opening = opening_weights(weights, children.size());
-    if (!opening) return within_field("weights", std::move(opening));
+    if (!opening) return within_key("weights", std::move(opening));
     auto books = books_over(split(context.book->equity(), *opening));
-    if (!books) return within_field("weights", std::move(books));
+    if (!books) return within_key("weights", std::move(books));
     Result<Children> built = build_children(children, *books, context);
     if (!built) return std::unexpected(std::move(built.error()));
     Result<Shares> shares = build_shares(children, weights, *books, context);

@@ -15,8 +15,8 @@ Result<NodePtr> RulesBuilder::expression(const Written& fields, std::string_view
 template <class Out>
 void RulesBuilder::take(const Written& fields, std::string_view name, Chain<Snapshot, Out>& place) {
     const auto fail = [&](auto refused) {
-        Refusal refusal = std::move(refused.error()).within_field(name);
-        if (!side_.empty()) refusal = std::move(refusal).within_field(side_);
+        Refusal refusal = std::move(refused.error()).within_key(name);
+        if (!side_.empty()) refusal = std::move(refusal).within_key(side_);
         status_ = std::unexpected(std::move(refusal));
     };
     if (!status_ || !fields.is_written(name)) return;

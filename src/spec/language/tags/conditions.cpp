@@ -12,7 +12,7 @@ template <auto of_reals, auto of_texts>
 Result<AnyChain> equality(Builder& builder, AnyChain left, const NodePtr& right, Tolerance tolerance) {
     const auto with_right = [&]<class T>(auto op, Chain<Snapshot, T> typed_left) -> Result<AnyChain> {
         Result<Chain<Snapshot, T>> typed_right = builder.typed<T>(*right);
-        if (!typed_right) return within_field("rhs", std::move(typed_right));
+        if (!typed_right) return within_key("rhs", std::move(typed_right));
         return over_expressions(std::move(op), std::move(typed_left), std::move(*typed_right));
     };
     if (left.type() == PayloadType::Real)
@@ -35,7 +35,7 @@ Result<Chain<Snapshot, bool>> fold(Builder& builder, const std::vector<NodePtr>&
     std::optional<Chain<Snapshot, bool>> whole;
     for (std::size_t i = 0; i < signals.size(); ++i) {
         Result<Chain<Snapshot, bool>> signal = builder.typed<bool>(*signals[i]);
-        if (!signal) return within_field(fill("[{}]", i), std::move(signal));
+        if (!signal) return within_key(fill("[{}]", i), std::move(signal));
         whole = whole ? over_expressions(maker(), std::move(*whole), std::move(*signal)) : std::move(*signal);
     }
     return whole ? std::move(*whole) : always(of_none);
