@@ -204,8 +204,9 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
 }
 
 Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
-    const Json body = written.is_null() ? Json::Object() : written;
     const bool has_fields = tag.form.shape == Form::map || tag.form.shape == Form::unit;
+    const Json* word = has_fields ? word_in(written) : nullptr;
+    const Json body = word ? *word : written.is_null() ? Json::Object() : written;
     if (has_fields && open(body, Demand::table)) return node(tag, {}, true);
     switch (tag.form.shape) {
         case Form::map: {
