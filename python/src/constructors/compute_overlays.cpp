@@ -4,7 +4,7 @@
 #include "python/src/constructors/families.h"
 #include "python/src/feed/input.h"
 #include "python/src/toolkit/json.h"
-#include "spec/document/imports.h"
+#include "spec/document/written_text.h"
 #include "spec/document/placeholders.h"
 #include "spec/overlays.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "python/src/toolkit/classes.h"
-#include "spec/document/imports.h"
+#include "spec/document/written_text.h"
 #include "spec/strategies/check.h"
 #include "spec/strategies/strategy_document.h"
 

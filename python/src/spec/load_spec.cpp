@@ -1,7 +1,7 @@
 // load_spec(): the text of a document becomes a strategy that runs.
 #include "python/src/spec/runs.h"
 #include "python/src/toolkit/json.h"
-#include "spec/document/imports.h"
+#include "spec/document/written_text.h"
 
 namespace torvex::python {
 namespace {

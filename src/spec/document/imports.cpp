@@ -11,7 +11,6 @@
 
 #include "base/text.h"
 #include "spec/document/brief.h"
-#include "spec/document/lines.h"
 #include "spec/document/placeholders.h"
 #include "spec/document/yaml.h"
 
@@ -59,12 +58,6 @@ bool is_within(std::string_view path, std::string_view directory) {
     return directory == "/" || path == directory ||
            (path.starts_with(directory) && path[directory.size()] == '/');
 }
-
-// The path that an import in a directory leads to.
-std::string asked_path(const std::string& directory, const std::string& path) {
-    return std::filesystem::path(directory) / path;
-}
-std::string directory_of(const std::string& path) { return std::filesystem::path(path).parent_path(); }
 
 // --- directives -------------------------------------------------------------------------------------------
 
@@ -124,7 +117,7 @@ private:
         const Result<Directive> directive = parse(body);
         if (!directive) return std::unexpected(directive.error());
         const std::string& path = directive->path;
-        const std::string asked = asked_path(base, path);
+        const std::string asked = imported_path(base, path);
 
         const PinnedFile file(asked);
         Result<std::string> real = file.real_path();
@@ -213,36 +206,13 @@ private:
 
 }  // namespace
 
-Result<Json> WrittenText::load(std::string_view label) {
-    const Result<Json> document = parse_yaml(text_, label);
-    if (!document) return document;
-    if (access_) return Importer(access_->root, files_).expanded(*document, access_->base, {});
-    return rewritten(*document, [](std::string_view name, const Json&, const Place&) -> Replacement {
-        if (name != "import") return std::nullopt;
-        return refuse("!import is disabled for this caller (no `base_dir`/filesystem access was granted)");
-    });
+std::string imported_path(const std::string& directory, const std::string& path) {
+    return std::filesystem::path(directory) / path;
 }
+std::string directory_of(const std::string& path) { return std::filesystem::path(path).parent_path(); }
 
-std::vector<std::string> WrittenText::notes_on(const Refusal& fault) const {
-    std::vector<std::string> notes = fault.notes();
-    const std::vector<std::string> path = fault.path();
-    if (!path.empty()) notes.insert(notes.begin(), place_of(path));
-    return notes;
-}
-
-std::string WrittenText::place_of(std::span<const std::string> path) const {
-    const std::string steps = clipped(joined(path, "."), 200);
-    WrittenAt found = find_written(text_, path);
-    std::string directory = access_ ? access_->base : "", within;
-    while (found.steps < path.size() && !found.imported.empty()) {
-        const auto file = files_.find(asked_path(directory, found.imported));
-        if (file == files_.end()) break;
-        path = path.subspan(found.steps);
-        found = find_written(file->second.text, path);
-        directory = directory_of(file->second.path);
-        within = " of " + file->second.path;
-    }
-    return fill("at {}, line {}{}", steps, found.line, within);
+Result<Json> with_imports(const Json& document, const ImportAccess& access, ImportedFiles& files) {
+    return Importer(access.root, files).expanded(document, access.base, {});
 }
 
 }  // namespace torvex

@@ -2,8 +2,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
-#include <span>
 #include <string>
 
 #include "base/json.h"
@@ -21,26 +19,11 @@ struct ImportedFile {
 };
 using ImportedFiles = std::map<std::string, ImportedFile>;  // by the paths that led to them
 
-// What an author wrote: the text of a document, and those of the files that it imports, as they were read.
-class WrittenText {
-public:
-    // Where no access is granted imports are refused, and nothing is opened.
-    explicit WrittenText(std::string_view text, std::optional<ImportAccess> access = ImportAccess())
-        : text_(text), access_(std::move(access)) {}
+// The path that an import in a directory leads to.
+std::string imported_path(const std::string& directory, const std::string& path);
+std::string directory_of(const std::string& path);
 
-    // The document with its imports in place. `label` names the text in messages.
-    Result<Json> load(std::string_view label);
-
-    // What helps with a fault in the document: where it is, "at long.exit, line 3 of /strategies/trend.yml", and
-    // how to write what was meant.
-    std::vector<std::string> notes_on(const Refusal& fault) const;
-
-private:
-    std::string place_of(std::span<const std::string> path) const;
-
-    std::string text_;
-    std::optional<ImportAccess> access_;
-    ImportedFiles files_;
-};
+// The document with every import in place. What was read for it is added to the files.
+Result<Json> with_imports(const Json& document, const ImportAccess& access, ImportedFiles& files);
 
 }  // namespace torvex

@@ -1,4 +1,4 @@
-#include "spec/document/imports.h"
+#include "spec/document/written_text.h"
 
 #include <filesystem>
 #include <fstream>
