@@ -210,12 +210,25 @@ TEST_P(LiveWallets, KeepTheStopOfAPositionThatCouldNotBeClosed) {
     feed(100);
     market.network.faults = 0;
     EXPECT_FALSE(wallet.close(coin));
-    EXPECT_TRUE(wallet.cancel_protective(coin));  // as strategies do after that
+    EXPECT_FALSE(wallet.cancel_protective(coin));  // as strategies do after that
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     feed(100);
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     EXPECT_TRUE(wallet.close(coin));
     EXPECT_EQ(resting(), "");
+}
+
+TEST_P(LiveWallets, KeepTheStopOfWhatASaleHasLeft) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    exchange.parts = 1;
+    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_FALSE(wallet.cancel_protective(coin));
+    for (Exchange::Order& order : exchange.orders) order.is_open = false;  // the market has no more buyers
+    feed(100);
+    EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 100) / 100));
 }
 
 TEST_P(LiveWallets, TradeWithAWrongClockAndASlowVenue) {
