@@ -72,10 +72,10 @@ std::optional<LiveError> LiveWallet::conflict(const Trade& trade, double held) c
 bool LiveWallet::exceeds_target(const Symbol& symbol) const {
     const double* target = targets_.find(symbol);
     if (!target) return false;
-    const double held = own(symbol),
-                 excess = std::fabs(held) - std::fmax(std::copysign(1.0, held) * *target, 0.0);
+    const double held = own(symbol), asked = held * *target > 0.0 ? std::fabs(*target) : 0.0;
+    const double excess = std::fmax(std::fabs(held) - asked, 0.0);
     const Answer<InstrumentGrid> grid = venue().grid(symbol);
-    return excess > 0.0 && !(grid && grid->is_too_small(grid->lots(excess), price_of(symbol)));
+    return !grid || !grid->is_too_small(grid->lots(excess), price_of(symbol));
 }
 
 Submission LiveWallet::trade(const Trade& asked) {
