@@ -81,13 +81,9 @@ std::unexpected<Refusal> within_key(std::string_view key, Result<T>&& failed) {
 }
 
 struct Stopped : std::runtime_error {
-    using std::runtime_error::runtime_error;
-};
-
-// With what the message leaves out, because it is stated.
-struct StoppedWithNote : Stopped {
-    StoppedWithNote(const std::string& message, std::string note) : Stopped(message), note(std::move(note)) {}
-    std::string note;
+    explicit Stopped(const std::string& message, std::string note = {})
+        : std::runtime_error(message), note(std::move(note)) {}
+    std::string note;  // what the message leaves out, because it is stated
 };
 
 struct InvariantFailure : std::logic_error {

@@ -11,10 +11,12 @@ namespace {
 std::unexpected<Refusal> worded(const Refusal& refusal) { return std::unexpected(refusal.with_tags_below()); }
 
 // What is wrong with an instruction is told as faults of documents are, but has no place in the text.
-std::unexpected<Refusal> refuse_instruction(std::string_view name, std::string_view reason) {
-    return refuse(fill("{}\n  at: !{}", reason, name));
+std::unexpected<Refusal> refuse_instruction(std::string_view name, std::string reason) {
+    return refuse(Refusal(std::move(reason)).within_tag(name).text_above_tags());
 }
-std::unexpected<Refusal> refuse_state(std::string_view reason) { return refuse_instruction("resume", reason); }
+std::unexpected<Refusal> refuse_state(std::string reason) {
+    return refuse_instruction("resume", std::move(reason));
+}
 
 // --- overlay columns --------------------------------------------------------------------------------------
 

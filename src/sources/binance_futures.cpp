@@ -88,7 +88,8 @@ public:
         start_where_served();
     }
 
-    bool has_next() const { return pages_.has_next(); }
+    // Where no bar begins, statistics would be asked for all the same, and for times that are still ahead.
+    bool has_next() const { return asked_.since < asked_.until && pages_.has_next(); }
     std::string_view path() const { return feed_.path; }
     http::Request next(std::string address) const;
     Status take(const Result<http::Response>& answer, Fold& fold);

@@ -23,7 +23,7 @@ void Universe::check(const Snapshot& bar, std::string_view strategy) const {
     if (missing == required_.end()) return;
     const Atom* timed = bar.timed_atom();
     const std::string time = timed && timed->time ? fill(" of {}", timed->time->as_text()) : "";
-    throw StoppedWithNote(
+    throw Stopped(
         fill(
             "{}: the installed strict universe requires every listed symbol to be present in every snapshot, but at "
             "least one is missing this bar. Either fix the data feed or install a lax universe (`any_of` / "

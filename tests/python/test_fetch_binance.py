@@ -155,6 +155,11 @@ def test_long_bars_are_whole_whatever_days_are_asked_for(interval, since, until,
     assert fetched["funding_rate"] == settled and not any(map(math.isnan, fetched["close"]))
 
 
+def test_a_week_that_began_before_is_not_asked_for():
+    fetched, asked = fetch(live, futures, "1w", "2024-01-02", "2024-01-03")
+    assert fetched["time"] == [] and not asked
+
+
 def test_bars_alone():
     frame, asked = fetch(lambda url: BinanceFutures(bars_only=True, base_url=url), futures, "1h", "1d ago", "today")
     assert list(asked) == ["/fapi/v1/klines"]

@@ -165,16 +165,23 @@ def test_refusals(changes, error, text):
         optimize(**dict(text=CROSSING, snapshots=BARS, grid=GRID) | changes)
 
 
-def test_a_point_that_cannot_run_is_named():
+@pytest.mark.parametrize("slow, written", [(0, "0"), (math.nan, "NaN")])
+def test_a_point_that_cannot_run_is_named(slow, written):
     with pytest.raises(SpecError) as caught:
-        optimize(CROSSING, BARS, grid=[{"FAST": [2, 3], "SLOW": [9, 0]}])
+        optimize(CROSSING, BARS, grid=[{"FAST": [2, 3], "SLOW": [9, slow]}])
     assert str(caught.value).startswith("optimize: ")
     assert caught.value.__notes__ == [
         "at long.enter.gt.rhs.sma.period, line 4",
-        "while processing 'FAST=2, SLOW=0'",
+        f"while processing 'FAST=2, SLOW={written}'",
     ]
     with pytest.raises(SpecError, match="the document trades symbol `btc`, which is not in the input at all"):
         optimize(CROSSING, BARS, grid=GRID, params={"SYMBOL": "btc"})
+
+
+def test_a_text_that_is_no_yaml_gets_advice():
+    with pytest.raises(SpecError, match="parsing strategy YAML") as caught:
+        optimize(CROSSING.replace("!gt", "gt"), BARS, grid=GRID)
+    assert caught.value.__notes__ == ["a tag begins with `!`: `!gt {…}`"]
 
 
 # --- long sweeps ---

@@ -246,6 +246,7 @@ def test_the_notes_of_a_fault(document, notes):
             ["at children.[1].strategy.sizing.get, line 3"],
         ),
         ("children: [{strategy: !buy_and_hold {root: BTC}}, {strategy: {}}]\nweights: [1, 0]", ["at weights, line 2"]),
+        ("children: [{strategy: !buy_and_hold {root: BTC}}]\nweights: !ema {period: 5}", ["at weights, line 2"]),
     ],
 )
 def test_the_notes_of_what_only_a_run_can_refuse(document, notes):

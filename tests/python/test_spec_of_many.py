@@ -241,6 +241,7 @@ BARS = walks(["A", "B"], 60, 0)
         ("{long: {enter: close}}", "expected a Bool expression, got Real"),
         ("{long: {enter: true}, sizing: !slot SIZE}", 'template build failed for symbol "__torvex_probe__": slot `SIZE` was'),
         ("{long: {enter: true}, rebalance_on: !slot SYM}", "unknown variant `slot`"),
+        ("{long: {enter: !gt {lhs: {close: !slot SYM}, rhs: 1}}}", '!close > invalid type: string "__torvex_probe__"'),
         ("{universe: !all_of }", "invalid type: null, expected a sequence"),
         ("{universe: [A]}", "invalid type: sequence, expected string or map"),
         ("{universe: !some_of [A]}", "unknown variant `some_of`, expected `all_of` or `any_of`"),

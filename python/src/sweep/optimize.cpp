@@ -119,15 +119,10 @@ void check(const Asked& asked, const std::optional<FoldSizes>& folds) {
     expect(has_panel || has_snapshots, "pass either `snapshots` (one stream) or `panel=` (several, pooled)");
 }
 
-// The value of a result, or an error that says in front what could not be done.
-template <class T>
-T value_or(PyObject* error, std::string place, Result<T> result) {
-    if (!result) raise(error, std::move(result.error()).within(std::move(place)).text());
-    if constexpr (!std::is_void_v<T>) return std::move(*result);
-}
 template <class T>
 T read_keyword(const char* keyword, Result<T> result) {
-    return value_or(PyExc_ValueError, fill("`{}`: ", keyword), std::move(result));
+    if (!result) raise(PyExc_ValueError, std::move(result.error()).within(fill("`{}`: ", keyword)).text());
+    if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 
 std::optional<Smoothing> read_smoothing(const Asked& asked) {
@@ -145,10 +140,12 @@ std::optional<Smoothing> read_smoothing(const Asked& asked) {
 
 // A fault in the text itself is told apart from those of what it imports.
 Json load(const Asked& asked, WrittenText& written) {
-    value_or(error_class(ErrorClass::SpecError), "parsing strategy YAML: ", parse_yaml(asked.text, "(inline)"));
-    Result<Json> loaded = written.load("(inline)");
-    if (!loaded) loaded = within("resolving imports: ", std::move(loaded));
-    return value_or_spec_error(std::move(loaded), written);
+    const auto found = [&](const char* place, Result<Json> result) {
+        if (!result) result = within(place, std::move(result));
+        return value_or_spec_error(std::move(result), written);
+    };
+    found("parsing strategy YAML: ", parse_yaml(asked.text, "(inline)"));
+    return found("resolving imports: ", written.load("(inline)"));
 }
 
 std::vector<Metric> all_metrics() {
@@ -173,7 +170,7 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
     std::vector<std::string> values;
     if (refusal.point) {
         for (const auto& [name, value] : grid.params(*refusal.point)) {
-            values.push_back(fill("{}={}", name, value.write()));
+            values.push_back(fill("{}={}", name, shown_param(value)));
         }
     }
     Refusal reason = std::move(refusal.reason).within(place);

@@ -121,11 +121,9 @@ void raise_current_exception() noexcept {
         } else {
             restore_exception(std::move(cause));
         }
-    } catch (const StoppedWithNote& stop) {
-        set_error(PyExc_ValueError, stop.what());
-        add_note(stop.note);
     } catch (const Stopped& stop) {
         set_error(PyExc_ValueError, stop.what());
+        if (!stop.note.empty()) add_note(stop.note);
     } catch (const std::bad_alloc&) {
         PyErr_NoMemory();
     } catch (const std::exception& failure) {

@@ -95,6 +95,11 @@ Json number_param(double number) {
     return Json::Object{{std::string(kNotFinite), plain(number)}};
 }
 
+std::string shown_param(const Json& value) {
+    const std::string* number = not_finite_in(value);
+    return number ? *number : value.write();
+}
+
 std::optional<double> number_in(const Json& value) {
     double number = 0.0;
     return load(value, number, Reading::document) ? std::optional(number) : std::nullopt;

@@ -16,6 +16,9 @@ using Params = Json::Object;  // values by the names of placeholders
 // that reads it is refused.
 Json number_param(double number);
 
+// A value as messages show it.
+std::string shown_param(const Json& value);
+
 // The number that a value is, whole or not; none for a text such as "NaN".
 std::optional<double> number_in(const Json& value);
 

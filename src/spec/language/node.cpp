@@ -40,11 +40,6 @@ std::unexpected<Refusal> refuse_output(const Node& expression, std::string reaso
     return std::unexpected(nearest.empty() ? std::move(refusal) : std::move(refusal).noting(nearest));
 }
 
-// A part of a node is at fault, to which this step leads.
-std::unexpected<Refusal> fail_at(std::string_view step, Status failed) {
-    return std::unexpected(std::move(failed.error()).within_key(step));
-}
-
 // The expressions in a list of records are their values.
 std::string_view slot_name(const WrittenField& field) { return field.record ? "case value" : field.name; }
 
@@ -60,13 +55,14 @@ Status check_items(const Node& node, const WrittenField& field, const FieldValue
     const auto& parts = Written::pointer<std::vector<NodePtr>>(value);
     for (std::size_t i = 0; i < parts.size(); ++i) {
         Status status = check_part(node, field, *parts[i]);
-        if (!status) return fail_at(fill("[{}]", i), std::move(status));
+        if (!status) return within_key(fill("[{}]", i), std::move(status));
     }
     const auto& cases = Written::pointer<std::vector<RecordPtr>>(value);
     for (std::size_t i = 0; i < cases.size(); ++i) {
         if (cases[i]->values().empty()) continue;  // a placeholder stands for it
         Status status = check_part(node, field, *cases[i]->node("value"));
-        if (!status) return fail_at(fill("[{}]", i), fail_at("value", std::move(status)));
+        if (!status)
+            return std::unexpected(std::move(status.error()).within_key("value").within_key(fill("[{}]", i)));
     }
     return {};
 }
@@ -95,8 +91,8 @@ Node::Node(const Tag& tag, const Form& form, std::vector<FieldValue> values, boo
 Status check_parts(const Node& node) {
     const auto fields = node.fields();
     const auto fail_in = [&](const WrittenField& field, Status status) {
-        if (node.form().shape == Form::map) status = fail_at(field.name, std::move(status));
-        return fail_at(node.tag().name, std::move(status));  // which the message names by itself
+        if (node.form().shape == Form::map) status = within_key(field.name, std::move(status));
+        return within_key(node.tag().name, std::move(status));  // which the message names by itself
     };
     for (std::size_t i = 0; i < node.values().size(); ++i) {
         const NodePtr& part = Written::pointer<NodePtr>(node.values()[i]);

@@ -193,7 +193,7 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
         return std::make_shared<const Node>(tag, is_first ? tag.form : *tag.other_form,
                                             std::vector<FieldValue>{std::move(*inner)});
     }
-    if (is_keyed) return within_key(tag.name, Result<NodePtr>(within_key("source", std::move(inner))));
+    if (is_keyed) return std::unexpected(std::move(inner.error()).within_key("source").within_key(tag.name));
     if (tag.form.shape == Form::map) {
         // It names the field that it wants, which hides what is wrong in an expression without one.
         Refusal refusal = with_body(tag, body).error();
@@ -204,8 +204,9 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
 }
 
 Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
-    const Json body = written.is_null() ? Json::Object() : written;
     const bool has_fields = tag.form.shape == Form::map || tag.form.shape == Form::unit;
+    const Json* word = has_fields ? word_in(written) : nullptr;
+    const Json body = word ? *word : written.is_null() ? Json::Object() : written;
     if (has_fields && open(body, Demand::table)) return node(tag, {}, true);
     switch (tag.form.shape) {
         case Form::map: {

@@ -119,7 +119,7 @@ TEST(Basket, OfAStrictUniverseWaitsForAllOfIt) {
     try {
         strategy.update(quotes({{eth, 1}}));
         FAIL();
-    } catch (const StoppedWithNote& stopped) {
+    } catch (const Stopped& stopped) {
         EXPECT_TRUE(
             std::string_view(stopped.what()).starts_with("BasketStrategy: the installed strict universe"));
         EXPECT_EQ(stopped.note, "the bar lacks `BTC`");

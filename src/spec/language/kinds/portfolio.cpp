@@ -114,11 +114,12 @@ Status check(const Record& document) {
     if (children.empty()) return refuse_build("`children:` must have at least one entry");
     const bool is_read = document.is_written("rebalance_on") || weights.is_null() || constant_in(weights);
     if (is_read) return check_names(children);
-    return refuse_build(
+    Status unread = refuse_build(
         "`weights:` is a non-constant expression but `rebalance_on:` is omitted, so it would never be read — weight "
         "expressions are consulted only on a rebalance-fire, and the portfolio would run the equal-split seed and "
         "drift with P&L. Give it a cadence (`rebalance_on: !every 28`), or write `rebalance_on: !never` to state that "
         "the drift is intended");
+    return within_key("weights", std::move(unread));
 }
 
 // A book for each part of the capital.
