@@ -58,9 +58,9 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
     return known;
 }
 
-// A run that closes a position takes back its stops as well. But they have to stay if it could not be closed.
+// A run that closes a position takes back its stops as well. But they have to stay for what could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
-    if (state().run && refused_.contains(symbol)) return {};
+    if (state().run && exceeds_target(symbol)) return std::unexpected(WalletError::venue_failure);
     state().guards.erase(symbol);
     if (withdraw_all(symbol, [](const LiveOrder& order) { return order.is_leg(); })) return {};
     return std::unexpected(WalletError::venue_failure);

@@ -26,6 +26,23 @@ struct Traded {
     }
 };
 
+// One execution of anybody's order on the account.
+struct VenueFill {
+    std::string fill_id{}, order_id{};
+    std::int64_t time = 0;
+    Symbol symbol{""};
+    Side side = Side::buy;
+    double units = 0.0, price = 0.0, fee = 0.0;
+
+    static constexpr const char* name = "struct VenueFill";
+    static constexpr auto fields() {
+        return std::tuple{state("fill_id", &VenueFill::fill_id), state("order_id", &VenueFill::order_id),
+                          state("time", &VenueFill::time),       state("symbol", &VenueFill::symbol),
+                          state("side", &VenueFill::side),       state("units", &VenueFill::units),
+                          state("price", &VenueFill::price),     state("fee", &VenueFill::fee)};
+    }
+};
+
 struct LiveOrder {
     Symbol symbol{""};
     Side side = Side::buy;

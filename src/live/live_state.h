@@ -77,7 +77,8 @@ struct LiveState {
     SymbolTable<double> marks{};         // the last prices that were fed
     std::optional<LiveRun> run{};        // that is on
     SeenFills seen{};
-    Times own_ids{};  // the venue's ids of our orders, and when they were last needed
+    Times own_ids{};                        // the venue's ids of our orders, and when they were last needed
+    std::vector<VenueFill> others_fills{};  // that were seen, and nobody was told of
 
     static constexpr const char* name = "struct LiveState";
     static constexpr auto fields() {
@@ -91,7 +92,8 @@ struct LiveState {
                           state("marks", &LiveState::marks),
                           state("run", &LiveState::run),
                           state("seen", &LiveState::seen),
-                          state("own_ids", &LiveState::own_ids)};
+                          state("own_ids", &LiveState::own_ids),
+                          defaulted("others_fills", &LiveState::others_fills)};
     }
 };
 

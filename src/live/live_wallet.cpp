@@ -114,7 +114,7 @@ void LiveWallet::take_others_fills() {
 // --- bars -------------------------------------------------------------------------------------------------
 
 std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
-    refused_.clear();
+    targets_.clear();
     for (const auto& [symbol, bar] : bars) {
         if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
     }
@@ -180,7 +180,7 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
 // --- runs -------------------------------------------------------------------------------------------------
 
 void LiveWallet::begin_run(std::span<const Units> owned) {
-    refused_.clear();
+    targets_.clear();
     flow_->log.take_rejections();
     if (!is_read_) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());

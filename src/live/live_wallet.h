@@ -8,8 +8,6 @@
 // Nothing is ordered on a bar on which the account could not be read.
 #pragma once
 
-#include <set>
-
 #include "live/order_flow.h"
 #include "wallet/wallet.h"
 
@@ -96,6 +94,7 @@ private:
     Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
     Submission trade(const Trade& trade);
     std::optional<LiveError> conflict(const Trade& trade, double held) const;
+    bool exceeds_target(const Symbol& symbol) const;  // because an order has failed, or not traded to its end
 
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
@@ -111,7 +110,7 @@ private:
     std::shared_ptr<OrderFlow> flow_;                  // an account is one, however often the wallet is copied
     bool is_read_ = false;                             // whether the last reading succeeded
     std::function<bool(const Symbol&)> settled_next_;  // symbols in which nothing is sent meanwhile
-    std::set<Symbol> refused_;                         // in which a market order has failed since the last bar
+    SymbolTable<double> targets_;                      // that were asked for since the last bar
 };
 
 }  // namespace torvex

@@ -9,7 +9,6 @@ using Sense = LiveError::Sense;
 // --- what all submissions share ---------------------------------------------------------------------------
 
 Submission LiveWallet::refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error) {
-    if (kind == OrderKind::market) refused_.insert(symbol);
     flow_->log.add(Rejection{id, symbol, error, kind});
     return std::unexpected(error);
 }
@@ -70,9 +69,19 @@ std::optional<LiveError> LiveWallet::conflict(const Trade& trade, double held) c
     return std::nullopt;
 }
 
+bool LiveWallet::exceeds_target(const Symbol& symbol) const {
+    const double* target = targets_.find(symbol);
+    if (!target) return false;
+    const double held = own(symbol), asked = held * *target > 0.0 ? std::fabs(*target) : 0.0;
+    const double excess = std::fmax(std::fabs(held) - asked, 0.0);
+    const Answer<InstrumentGrid> grid = venue().grid(symbol);
+    return !grid || !grid->is_too_small(grid->lots(excess), price_of(symbol));
+}
+
 Submission LiveWallet::trade(const Trade& asked) {
     Trade trade = asked;
     const auto& [id, kind, symbol, asked_target, is_share] = asked;
+    targets_[symbol] = asked_target;
     if (!std::isfinite(asked_target)) return refuse(id, symbol, kind, WalletError::non_finite_quantity);
     if (is_held_back(symbol)) return id;
     if (traits_.is_spot && asked_target < -kFlat) {

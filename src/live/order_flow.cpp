@@ -184,7 +184,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.holdings[venue_->asset_of(order.symbol)].units += toward(order.side, traded.units);
     account_.cash -= spent;
     account_.funds -= spent;
-    if (state.run && !order.is_of_run) others_fills_.push_back(as_fill(order, traded));
+    if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded));
     if (order.is_leg()) spend_guards(order, traded.units);
 }
 
@@ -257,20 +257,21 @@ Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
 bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
     SeenFills& seen = state.seen;
     const bool is_first_look = !seen.since;
-    const std::size_t before = others_fills_.size();
+    const std::size_t before = state.others_fills.size();
     std::int64_t since = seen.since.value_or(venue_->now() - kFirstLook);
     std::ranges::stable_sort(fills, {}, &VenueFill::time);
     for (VenueFill& fill : fills) {
         if (!seen.ids.by_id.emplace(fill.fill_id, fill.time).second) continue;
         since = std::max(since, fill.time - kOverlap);
-        if (!is_first_look && !state.own_ids.contains(fill.order_id)) others_fills_.push_back(std::move(fill));
+        if (!is_first_look && !state.own_ids.contains(fill.order_id))
+            state.others_fills.push_back(std::move(fill));
     }
     seen.since = since;
     seen.ids.forget_before(since, [](const std::string&) { return false; });
     state.own_ids.forget_before(since - kOverlap, [&](const std::string& id) {
         return std::ranges::find(state.orders, id, &LiveOrder::venue_id) != state.orders.end();
     });
-    return others_fills_.size() > before;
+    return state.others_fills.size() > before;
 }
 
 // --- other processes --------------------------------------------------------------------------------------
@@ -281,7 +282,6 @@ void OrderFlow::restore(LiveState saved) {
                                   return is_open(order) && !order.is_known;
                               });
     recovery_ = {saved.mark, saved.last_stamp, is_from_here ? 0 : venue_->now() + kValidity + kLate};
-    others_fills_.clear();
     // Orders of another mark rest on, whoever goes on from the saved state, and so do the wishes behind them.
     for (LiveOrder& order : state.orders) {
         const bool is_saved =
@@ -295,7 +295,7 @@ void OrderFlow::restore(LiveState saved) {
             if (order.is_over) continue;
             order.told = {};
         } else if (!order.is_over && order.traded.units > 0.0) {
-            others_fills_.push_back(as_fill(order, order.traded));
+            saved.others_fills.push_back(as_fill(order, order.traded));
         }
         order.is_of_run = false;
         saved.orders.push_back(std::move(order));
@@ -327,6 +327,9 @@ Answer<void> OrderFlow::recover() {
         return stamp_of(order.client_id) <= recovery_->since || find(order.client_id);
     });
     std::ranges::sort(*found, {}, &LiveOrder::client_id);
+    // One that has traded in the meantime can be in two of the venue's lists.
+    const auto repeated = std::ranges::unique(*found, {}, &LiveOrder::client_id);
+    found->erase(repeated.begin(), repeated.end());
     for (LiveOrder& order : *found) {
         order.id = state.next_id.take();
         if (order.take_profit) order.take_profit_id = state.next_id.take();

@@ -30,7 +30,7 @@ public:
     // Whether the last reading is still good: it is young, and nothing was sent since.
     bool is_current() const;
     // The executions since the last call that were not of our orders; during a run, not of the run's.
-    std::vector<VenueFill> take_others_fills() { return std::exchange(others_fills_, {}); }
+    std::vector<VenueFill> take_others_fills() { return std::exchange(state.others_fills, {}); }
 
     // --- orders ---
     // Both return once the order's fate is known, or after a while. An error says that the order was not placed.
@@ -66,7 +66,6 @@ private:
 
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;
-    std::vector<VenueFill> others_fills_;
     std::uint64_t news_ = 0;          // counts what was learned
     std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
     std::vector<std::string> marks_;  // of this process

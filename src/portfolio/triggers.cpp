@@ -70,8 +70,9 @@ void Clearing::submit_triggers(Wallet& account) {
         // The account has room for one of each kind.
         const std::optional<Trigger> stop = first_trigger(*this, symbol, OrderKind::stop),
                                      target = first_trigger(*this, symbol, OrderKind::take_profit);
-        if ((!stop && stop_owners.find(symbol)) || (!target && take_profit_owners.find(symbol))) {
-            account.cancel_protective(symbol);
+        const bool is_left =
+            (!stop && stop_owners.find(symbol)) || (!target && take_profit_owners.find(symbol));
+        if (is_left && account.cancel_protective(symbol)) {
             stop_owners.erase(symbol);
             take_profit_owners.erase(symbol);
         }

@@ -44,15 +44,6 @@ struct OrderState {
     std::vector<std::string> parts{};  // other ids under which it trades
 };
 
-// One execution of anybody's order on the account.
-struct VenueFill {
-    std::string fill_id, order_id;
-    std::int64_t time;
-    Symbol symbol;
-    Side side;
-    double units, price, fee;
-};
-
 // A page of executions, newest first if the venue keeps to it.
 struct FillPage {
     std::vector<VenueFill> fills{};

@@ -128,6 +128,39 @@ TEST_P(LiveWallets, OrderApartWhereTwoProcessesGoOnFromOneState) {
     EXPECT_NEAR(second.position(market.symbol(1)).units, 2, 1e-9);
 }
 
+// It is listed among the open orders first, and then among the others.
+TEST_P(LiveWallets, FindAnOrderOnceThatTradesWhileItIsLookedFor) {
+    bool is_next = false;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) {
+        const http::Response answer = GetParam().server(exchange, request);
+        if (is_next && answer.body.contains(exchange.orders.back().client_id)) {
+            exchange.prices[coin] = 80;
+            exchange.trade_on();
+        }
+        return answer;
+    };
+    Marketplace market(venue);
+    market.exchange.parts = 0;
+    LiveWallet killed = market.open();
+    killed.begin_run({});
+    killed.advance(market.bars());
+    const Json state = killed.snapshot_state();
+    killed.set_position({coin, 2});
+    killed.set_stop(coin, 90, Size::position_fraction(1.0));
+    market.network.pass(60'000);
+
+    is_next = true;
+    LiveWallet next = market.open();
+    ASSERT_TRUE(next.restore_state(state));
+    next.begin_run({});
+    EXPECT_EQ(told(next.advance(market.bars())),
+              fill("buy 2 {} at 100, market 0; sell 2 {} at 80, stop 1", coin.str(), coin.str()));
+    market.network.pass(60'000);
+    EXPECT_EQ(told(next.advance(market.bars())), "");
+    EXPECT_EQ(next.position(coin).units, 0);
+}
+
 // Venues answer a limited number of requests, and some accounts have traded for years.
 TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     for (int trade = 0; trade < 3'000; ++trade) exchange.trade_as_user(coin, trade % 2 ? -1 : 1);
@@ -210,12 +243,25 @@ TEST_P(LiveWallets, KeepTheStopOfAPositionThatCouldNotBeClosed) {
     feed(100);
     market.network.faults = 0;
     EXPECT_FALSE(wallet.close(coin));
-    EXPECT_TRUE(wallet.cancel_protective(coin));  // as strategies do after that
+    EXPECT_FALSE(wallet.cancel_protective(coin));  // as strategies do after that
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     feed(100);
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     EXPECT_TRUE(wallet.close(coin));
     EXPECT_EQ(resting(), "");
+}
+
+TEST_P(LiveWallets, KeepTheStopOfWhatASaleHasLeft) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    exchange.parts = 1;
+    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_FALSE(wallet.cancel_protective(coin));
+    for (Exchange::Order& order : exchange.orders) order.is_open = false;  // the market has no more buyers
+    feed(100);
+    EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 100) / 100));
 }
 
 TEST_P(LiveWallets, TradeWithAWrongClockAndASlowVenue) {
@@ -264,6 +310,30 @@ TEST_P(LiveWallets, TellFillsOfOrdersThatWerePlacedElsewhere) {
     EXPECT_EQ(fills, fill("buy 2 {} at 100, market 0", coin.str()));
     feed(100);
     EXPECT_EQ(fills, "");
+}
+
+// The account is read anew after them, and that can fail.
+TEST_P(LiveWallets, TellTheNextProcessOfFillsThatWereSeenAndNotTold) {
+    bool is_down = false;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) -> http::Response {
+        if (is_down) return {.status = 502, .body = "bad gateway"};
+        is_down = request.address.contains("fills") || request.address.contains("TradesHistory");
+        return GetParam().server(exchange, request);
+    };
+    Marketplace market(venue);
+    LiveWallet last = market.open();
+    const auto look = [&](LiveWallet& wallet) {
+        is_down = false;
+        market.network.pass(60'000);
+        return told(wallet.advance(market.bars()));
+    };
+    look(last);
+    market.exchange.trade_as_user(coin, 3);
+    EXPECT_EQ(look(last), "");
+    LiveWallet next = market.open();
+    ASSERT_TRUE(next.restore_state(last.snapshot_state()));
+    EXPECT_EQ(look(next), fill("buy 3 {} at 100, market 0", coin.str()));
 }
 
 TEST_P(LiveWallets, TellOnceMoreWhatHappenedSinceARestoredState) {

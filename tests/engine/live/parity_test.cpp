@@ -1,6 +1,7 @@
 // A strategy must not notice whether it trades on paper or at a venue that fills at once and in full.
 #include "accounts.h"
 #include "backtest/drive.h"
+#include "portfolio/portfolio.h"
 #include "strategies/rules.h"
 #include "strategies/single_asset.h"
 
@@ -115,6 +116,41 @@ TEST_P(Parity, OfTheEndThatARunIsAskedFor) {
         }
         EXPECT_EQ(joined(sent, ", "), expected);
     }
+}
+
+// While the account can't be read, a child's exit fails, and its stop has to stay. It must not outlive the child's next
+// exit, or it would sell what a sibling holds.
+TEST_P(Parity, OfTheStopsOfAPortfolio) {
+    Marketplace market(GetParam());
+    market.exchange.parts = 0;
+    const Symbol symbol = market.symbol(0);
+    Children children;
+    for (const bool is_guarded : {true, false}) {
+        SingleAssetRules rules;
+        rules.longs().enter = signal("1000");
+        rules.sizing = source({0.01});
+        if (is_guarded) {
+            rules.longs().exit = signal("0011");
+            rules.longs().stop = source({90});
+        }
+        children.emplace_back(is_guarded ? "guarded" : "free",
+                              std::make_unique<SingleAsset>(symbol, rules, Joint(Book(50'000))));
+    }
+    Portfolio portfolio(Joint(Book(100'000)), std::move(children), {});
+    LiveWallet account = market.open();
+    account.begin_run({});
+    const auto stops = [&] {
+        return std::ranges::count_if(market.exchange.orders, [](const Exchange::Order& order) {
+            return order.is_open && order.kind == OrderKind::stop;
+        });
+    };
+    for (const auto& [faults, expected] : {std::pair(0, 0), {0, 1}, {1, 1}, {0, 0}}) {
+        market.network.faults = faults;
+        Walk bar(market, {100});
+        drive(portfolio, bar, account);
+        EXPECT_EQ(stops(), expected);
+    }
+    EXPECT_NEAR(account.position(symbol).units, 5, 0.1);
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, Parity, testing::ValuesIn(venues()),
