@@ -11,10 +11,9 @@ struct RunState {
 
     std::uint64_t format_version = version;  // 32 bits
     std::string kind;                        // of the document
-    std::optional<std::int64_t>
-        last_bar{};               // the time of the last bar that had one, in milliseconds since 1970
-    std::uint64_t bars_seen = 0;  // by all parts of the run
-    Json strategy{}, wallet{};    // null for an account that keeps its own state
+    std::optional<std::int64_t> last_bar{};  // when the last bar with a time was, in milliseconds since 1970
+    std::uint64_t bars_seen = 0;             // by all parts of the run
+    Json strategy{}, wallet{};               // null for an account that keeps its own state
 
     // Compact JSON text, with the fields in their order.
     std::string write() const;

@@ -138,9 +138,8 @@ std::vector<Fill> LiveWallet::poll_fills() {
 std::vector<Fill> LiveWallet::tell() {
     std::vector<Fill> told;
     // A stop is for what a market order has left, and so it is told after that.
-    std::ranges::stable_sort(state().orders, {}, [](const LiveOrder& order) {
-        return std::pair(order.rests(), order.id);
-    });
+    std::ranges::stable_sort(state().orders, {},
+                             [](const LiveOrder& order) { return std::pair(order.rests(), order.id); });
     for (LiveOrder& order : state().orders) {
         if (!is_own(order)) continue;
         if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));

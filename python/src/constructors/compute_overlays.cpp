@@ -4,8 +4,8 @@
 #include "python/src/constructors/families.h"
 #include "python/src/feed/input.h"
 #include "python/src/toolkit/json.h"
-#include "spec/document/written_text.h"
 #include "spec/document/placeholders.h"
+#include "spec/document/written_text.h"
 #include "spec/overlays.h"
 
 namespace torvex::python {

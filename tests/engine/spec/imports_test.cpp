@@ -1,11 +1,10 @@
-#include "spec/document/written_text.h"
-
 #include <filesystem>
 #include <fstream>
 #include <ranges>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "spec/document/written_text.h"
 #include "spec/document_text.h"
 
 namespace torvex {
