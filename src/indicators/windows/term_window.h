@@ -11,36 +11,22 @@ public:
     explicit TermWindow(std::size_t period) : stats_(period) {}
 
     // Whether the window is full now.
-    bool update(double term) {
-        count(term);
-        return stats_.add(term);
-    }
+    bool update(double term) { return stats_.update_erratic(term); }
 
     std::size_t period() const { return stats_.period(); }
 
     // Of a full window.
     double mean() const {
-        if (zeros_ >= period()) return 0.0;
+        if (stats_.is_full_of_zeros()) return 0.0;
         const double mean = stats_.mean();
         return mean > 0.0 ? mean : mean_without_rounding();
     }
 
-    void clear() {
-        stats_.clear();
-        zeros_ = 0;
-    }
+    void clear() { stats_.clear(); }
     Json save() const { return stats_.save(); }
-    Status load(const Json& saved) {
-        if (Status status = stats_.load(saved); !status) return status;
-        zeros_ = 0;
-        stats_.window().each([&](double term) { count(term); });
-        return {};
-    }
+    Status load(const Json& saved) { return stats_.load(saved); }
 
 private:
-    // Written without a branch, because the processor cannot predict which bars rise and have a term.
-    void count(double term) { zeros_ = (zeros_ + 1) * (term == 0.0); }
-
     double mean_without_rounding() const {
         double sum = 0.0;
         stats_.window().each([&](double term) { sum += term; });
@@ -48,7 +34,6 @@ private:
     }
 
     WindowStats stats_;
-    std::size_t zeros_ = 0;  // the terms since the last one that was not 0
 };
 
 }  // namespace torvex

@@ -45,8 +45,7 @@ Status WindowStats::load(const Json& saved) {
     const auto read = load_window<WindowStatsRepr>(saved, period());
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window, read->head.value_or(0));
-    zeros_ = {};
-    window_.each([&](double value) { zeros_.fills(period(), value); });
+    zeros_ = ZeroRun(window_);
     // A sum that was saved when it was not finite says nothing of the window: it is added up again.
     sum_ = std::isfinite(read->sum) ? read->sum : sum_of(window_.runs());
     return {};

@@ -1,7 +1,6 @@
 // The last `period` reals with their running sum, and the spreads that take a second pass over them.
 #pragma once
 
-#include "indicators/windows/ring.h"
 #include "indicators/windows/zero_run.h"
 
 namespace torvex {
@@ -14,25 +13,18 @@ public:
 
     // Whether the window is full now.
     bool update(double x) {
-        const bool is_full = add(x);
+        const bool is_full = push(x);
         if (zeros_.fills(period(), x)) [[unlikely]]
             sum_ = 0.0;
         return is_full;
     }
-    // The same for samples of which the processor cannot predict whether they are 0: the sum of zeros keeps what
-    // rounding has left in it.
-    bool add(double x) {
-        if (!window_.is_full()) {
-            sum_ = sum_ + x;
-            window_.push(x);
-            return window_.is_full();
-        }
-        const double oldest = window_.replace_oldest(x);
-        sum_ = (sum_ - oldest) + x;
-        if (!std::isfinite(oldest)) [[unlikely]]
-            sum_ = sum_of(window_.runs());
-        return true;
+    // The same for samples of which the processor cannot predict whether they are 0. The sum of zeros keeps what
+    // rounding has left in it, so ask first whether the window is full of them.
+    bool update_erratic(double x) {
+        zeros_.count(x);
+        return push(x);
     }
+    bool is_full_of_zeros() const { return zeros_.fills(period()); }
 
     std::size_t period() const { return window_.capacity(); }
     const Ring<double>& window() const { return window_; }
@@ -99,6 +91,19 @@ public:
     Status load(const Json& saved);
 
 private:
+    bool push(double x) {
+        if (!window_.is_full()) {
+            sum_ = sum_ + x;
+            window_.push(x);
+            return window_.is_full();
+        }
+        const double oldest = window_.replace_oldest(x);
+        sum_ = (sum_ - oldest) + x;
+        if (!std::isfinite(oldest)) [[unlikely]]
+            sum_ = sum_of(window_.runs());
+        return true;
+    }
+
     // Asked of the values themselves: the running sum has gathered rounding errors, and the mean lies beside
     // them.
     bool is_flat() const {

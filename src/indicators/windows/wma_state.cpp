@@ -38,8 +38,7 @@ Status WmaState::load(const Json& saved) {
     const auto read = load_window<WmaStateRepr>(saved, period(), kZeroPeriod);
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window);
-    zeros_ = {};
-    window_.each([&](double value) { zeros_.fills(period(), value); });
+    zeros_ = ZeroRun(window_);
     // Sums that were saved when they were not finite say nothing of the window: they are added up again.
     const bool finite = std::isfinite(read->sum) && std::isfinite(read->weighted);
     std::tie(sum_, weighted_) = finite ? std::pair(read->sum, read->weighted) : sums_of(window_.runs());

@@ -1,7 +1,6 @@
 // The last `period` reals and their average, in which the newest weighs `period` times as much as the oldest.
 #pragma once
 
-#include "indicators/windows/ring.h"
 #include "indicators/windows/zero_run.h"
 
 namespace torvex {
