@@ -118,6 +118,11 @@ void share_rest(Clearing& clearing, const Fill& fill, Moves& parts) {
     if (!is_flat(left, fill.units)) parts.push_back({kNobody, left, {}});
 }
 
+// What children trade with each other, and the account not at all.
+Fill exchange_at(const Symbol& symbol, double price) {
+    return {symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
+}
+
 // Books one child's part.
 void book(Clearing& clearing, std::uint64_t row, const Fill& fill) {
     Ledger& ledger = clearing.ledgers[row];
@@ -184,7 +189,7 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
     for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
         const double price = candle && is_price(candle->open) ? candle->open : marks(symbol);
-        const Fill exchange{symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
+        const Fill exchange = exchange_at(symbol, price);
         for (FillShare& part : give(*this, exchanged(flow), exchange)) {
             given.push_back(std::move(part));
         }
@@ -219,7 +224,7 @@ std::vector<FillShare> Clearing::claim_strays() {
         if (parts.empty()) continue;
         for (Flow::Move& part : parts) part.delta *= units / whole;
         parts.push_back({kNobody, -sum(parts), {}});
-        const Fill exchange{symbol, Side::buy, 0.0, marks(symbol), OrderKind::market, {}, 0.0, 0.0};
+        const Fill exchange = exchange_at(symbol, marks(symbol));
         std::ranges::copy(give(*this, parts, exchange), std::back_inserter(given));
     }
     return given;
@@ -233,7 +238,7 @@ std::vector<FillShare> Clearing::close_out() {
     std::vector<FillShare> given;
     for (const Symbol& symbol : held) {
         if (!is_flat(position(symbol))) continue;
-        const Fill exchange{symbol, Side::buy, 0.0, marks(symbol), OrderKind::market, {}, 0.0, 0.0};
+        const Fill exchange = exchange_at(symbol, marks(symbol));
         Moves parts = close_all(*this, exchange);
         share_rest(*this, exchange, parts);
         std::ranges::copy(give(*this, parts, exchange), std::back_inserter(given));
