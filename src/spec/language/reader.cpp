@@ -196,9 +196,10 @@ Result<NodePtr> Reader::wrapper(const Tag& tag, const Json& body) const {
     if (is_keyed) return std::unexpected(std::move(inner.error()).within_key("source").within_key(tag.name));
     if (tag.form.shape == Form::map) {
         // It names the field that it wants, which hides what is wrong in an expression without one.
-        Refusal refusal = with_body(tag, body).error();
-        if (keyed) refusal = std::move(refusal).noting("what it wraps: " + inner.error().text());
-        inner = std::unexpected(std::move(refusal));
+        const std::string hidden = inner.error().text();
+        inner = with_body(tag, body);
+        if (!inner && keyed)
+            inner = std::unexpected(std::move(inner.error()).noting("what it wraps: " + hidden));
     }
     return within_tag(tag.name, std::move(inner));
 }
