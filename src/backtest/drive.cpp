@@ -21,10 +21,10 @@ public:
         book(advance(account_, bar, symbol_bars_));
         take_rejections();
         book(account_.poll_fills());
-        strategy_.update(bar);
+        strategy_.take(bar);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             const bool is_last = bar_number() + 1 == bars_;
-            is_last ? trade_last() : strategy_.trade(account_);
+            is_last ? trade_last() : strategy_.trade_if_fed(account_);
             take_rejections();
         }
         const double equity = account_.equity();
@@ -100,7 +100,7 @@ private:
             ~Holding() { account.hold_back({}); }
         } holding{account_};
         account_.hold_back([&](const Symbol& symbol) { return options_.closeout.settles(symbol); });
-        options_.closeout.rebalances ? rebalance() : strategy_.trade(account_);
+        options_.closeout.rebalances ? rebalance() : strategy_.trade_if_fed(account_);
     }
     void rebalance() {
         const auto symbols = std::views::keys(options_.closeout.targets);

@@ -1,5 +1,6 @@
 // What a run drives. On each bar the loop hands over the fills and refusals of the account, lets the strategy
-// take the bar in, and lets it trade once it is ready.
+// take the bar in, and lets it trade once it is ready. A bar that has nothing for the strategy passes it by, as if the
+// run did not have it.
 #pragma once
 
 #include "backtest/run_report.h"
@@ -16,6 +17,19 @@ public:
     virtual void update(const Snapshot& bar) = 0;
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
+
+    // Whether a bar carries a symbol that the strategy trades, or a series that it reads.
+    virtual bool is_fed_by(const Snapshot&) const { return true; }
+
+    // The two steps of a run, for which such bars alone count. Gives whether this is one.
+    bool take(const Snapshot& bar) {
+        is_fed_ = is_fed_by(bar);
+        if (is_fed_) update(bar);
+        return is_fed_;
+    }
+    void trade_if_fed(Wallet& account) {
+        if (is_fed_) trade(account);
+    }
 
     // How many bars it takes until its start no longer shows. Rules for symbols that it has not met don't count yet.
     virtual std::uint64_t stable_bars() const { return 0; }
@@ -62,6 +76,9 @@ protected:
     Strategy() = default;
     Strategy(const Strategy&) = default;
     Strategy& operator=(const Strategy&) = default;
+
+private:
+    bool is_fed_ = true;
 };
 
 }  // namespace torvex

@@ -1,6 +1,6 @@
 // The bar on which one series rises above another: it is above by more than the tolerance, and was not on the
-// bar before. A bar that lacks one of the two gives no answer, and neither does the one after it: what
-// happened in a gap is no crossing.
+// bar before. A bar on which one of the two has no value gives no answer, and neither does the one after it: what
+// happened meanwhile is no crossing. A bar that lacks their series is passed over.
 #pragma once
 
 #include "indicators/change.h"

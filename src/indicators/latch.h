@@ -1,4 +1,5 @@
-// Holds the last value of a source over the bars on which it has none, such as those between built bars.
+// Holds the last value of a source over the bars on which it has none, such as those between built bars, and those that
+// lack its series. So what reads it goes by the bars of the others that it reads.
 #pragma once
 
 #include "runtime/operator.h"
@@ -9,6 +10,7 @@ template <class T>
 struct Latch {
     using Step = T(T);
     static constexpr std::array sources{"inner"};
+    static constexpr bool fills_gaps = true;
     Maybe<T> held{};
 
     Maybe<T> push(Maybe<T> value) {

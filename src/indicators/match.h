@@ -21,8 +21,9 @@ public:
           otherwise_(std::move(otherwise)) {}
 
     MaybeReal update(const In& input) override {
-        const std::size_t chosen = chosen_by(key_->update(input));
-        last_ = {};
+        const Maybe<Key> key = key_->update(input);
+        const std::size_t chosen = chosen_by(key);
+        last_ = nothing_like<double>(key);
         each_series([&](std::size_t position, auto& series) {
             const MaybeReal value = series->update(input);
             if (position == chosen) last_ = value;
@@ -36,10 +37,10 @@ public:
         }
         std::array<Maybe<Key>, kSlice> keys;
         std::array<std::size_t, kSlice> chosen;
-        std::ranges::transform(key_->update_slice(inputs, keys.data()), chosen.begin(),
-                               [&](const Maybe<Key>& key) { return chosen_by(key); });
+        const Slice<Key> found = key_->update_slice(inputs, keys.data());
+        std::ranges::transform(found, chosen.begin(), [&](const Maybe<Key>& key) { return chosen_by(key); });
+        std::ranges::transform(found, room, nothing_like<double, Maybe<Key>>);
 
-        std::fill_n(room, inputs.size(), MaybeReal());
         each_series([&](std::size_t position, auto& series) {
             std::array<MaybeReal, kSlice> values;
             const Slice<double> slice = series->update_slice(inputs, values.data());
@@ -52,6 +53,10 @@ public:
     }
 
     MaybeReal value() const override { return last_; }
+    bool is_fed_by(const In& input) const override {
+        const auto is_fed = [&](const Case& one) { return one.series->is_fed_by(input); };
+        return key_->is_fed_by(input) || otherwise_->is_fed_by(input) || std::ranges::any_of(cases_, is_fed);
+    }
     Readiness readiness() const override {
         Readiness whole = Readiness::together({key_->readiness(), otherwise_->readiness()});
         for (const Case& one : cases_) whole = Readiness::together({whole, one.series->readiness()});

@@ -11,6 +11,11 @@ struct Candle {
     double typical() const { return (high + low + close) / 3.0; }
     double median() const { return (high + low) * 0.5; }
 
+    // A row of a table that was joined to others may have none. Accounts and strategies take it for no bar.
+    bool has_price() const {
+        return !(std::isnan(close) && std::isnan(open) && std::isnan(high) && std::isnan(low));
+    }
+
     static constexpr const char* name = "struct Candle";
     static constexpr auto fields() {
         return std::tuple{gappy_state("open", &Candle::open), gappy_state("high", &Candle::high),

@@ -34,11 +34,14 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
 
 void Portfolio::update(const Snapshot& bar) {
     deliver(clearing_.update(bar), true);
-    for (PortfolioChild& child : children_) child.strategy->update(bar);
+    has_bar_ = rebalance_->is_fed_by(bar) ||
+               std::ranges::any_of(shares_, [&](const Source& share) { return share->is_fed_by(bar); });
+    for (PortfolioChild& child : children_) has_bar_ |= child.strategy->take(bar);
     double whole = 0.0;
     for (std::size_t row = 0; row < children_.size(); ++row) {
         whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
     }
+    if (!has_bar_) return;
     book_->mark_equity(whole);
     for (Source& share : shares_) share->update(bar);
     rebalance_->update(bar);
@@ -58,11 +61,12 @@ std::uint64_t Portfolio::stable_bars() const {
 }
 
 void Portfolio::trade(Wallet& account) {
+    if (!has_bar_ && !forced_.is_set()) return;
     has_begun_ = true;
     for (std::size_t row = 0; row < children_.size(); ++row) {
         if (!children_[row].strategy->is_ready()) continue;
         LedgerWallet ledger(clearing_, row, account);
-        children_[row].strategy->trade(ledger);
+        children_[row].strategy->trade_if_fed(ledger);
     }
     const bool is_due = holds(rebalance_);
     if (is_due || forced_.is_set()) rebalance(is_due);
@@ -71,11 +75,32 @@ void Portfolio::trade(Wallet& account) {
     deliver_rejections();
 }
 
+// A child whose share can't be told, for want of a bar, is left with what it has.
+bool Portfolio::keeps_capital(std::size_t row) const {
+    return !shares_.empty() && lacks_bar(shares_[row]->value());
+}
+
+// What a child keeps is its weight, and the others share the rest. If none of them has a weight, the sum is no number,
+// and nothing moves.
 std::vector<double> Portfolio::weights() const {
+    const auto worth = [&](std::size_t row) { return clearing_.ledgers[row].equity(clearing_.marks); };
     std::vector<double> weights;
-    for (const Source& share : shares_) weights.push_back(std::fmax(share->value().value_or(0.0), 0.0));
-    const bool is_any = std::ranges::any_of(weights, [](double weight) { return weight > 0.0; });
-    return is_any ? weights : weights_;
+    double told = 0.0, rest = 0.0;
+    bool is_any_kept = false;
+    for (std::size_t row = 0; row < shares_.size(); ++row) {
+        weights.push_back(std::fmax(shares_[row]->value().value_or(0.0), 0.0));
+        told += weights[row];
+        if (keeps_capital(row)) {
+            is_any_kept = true;
+        } else {
+            rest += worth(row);
+        }
+    }
+    if (!is_any_kept) return told > 0.0 ? weights : weights_;
+    for (std::size_t row = 0; row < shares_.size(); ++row) {
+        weights[row] = keeps_capital(row) ? worth(row) : weights[row] * rest / told;
+    }
+    return weights;
 }
 
 void Portfolio::rebalance(bool is_due) {
@@ -84,6 +109,7 @@ void Portfolio::rebalance(bool is_due) {
     if (!(whole > 0.0 && std::isfinite(whole))) return;
     const std::vector<double> missing = move_cash(clearing_.ledgers, clearing_.marks, weights);
     for (std::size_t row = 0; row < children_.size(); ++row) {
+        if (keeps_capital(row)) continue;
         std::vector<Holding> held;
         for (const auto& [symbol, units] : clearing_.ledgers[row].held()) {
             const double price = clearing_.marks(symbol);

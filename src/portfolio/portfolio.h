@@ -53,6 +53,7 @@ private:
         Status load(const Json& saved);
     };
 
+    bool keeps_capital(std::size_t row) const;
     std::vector<double> weights() const;
     void rebalance(bool is_due);
     void deliver(const std::vector<FillShare>& orders, bool crossed);
@@ -68,6 +69,7 @@ private:
     std::optional<bool>
         has_begun_;  // to trade: all children begin together, and then each that is ready goes on
     std::uint64_t warm_up_;
+    bool has_bar_ = true;  // for a child, or for the weights and the gate; the others only bring prices
     Attribution attribution_;
 };
 

@@ -37,6 +37,7 @@ public:
     }
 
     Maybe<Out> value() const override { return last_; }
+    bool is_fed_by(const In& input) const override { return outer_->is_fed_by(input); }
     Readiness readiness() const override {
         const Readiness outer = outer_->readiness(), inner = inner_->readiness();
         const std::uint64_t further_bars = std::max<std::uint64_t>(inner.warm_up_bars, 1) - 1;
@@ -78,7 +79,7 @@ private:
     }
 
     Maybe<Out> follow(const Maybe<Candle>& bar) {
-        last_ = bar ? inner_->update(built_.emplace_back(input_of(*bar))) : Maybe<Out>{};
+        last_ = bar ? inner_->update(built_.emplace_back(input_of(*bar))) : nothing_like<Out>(bar);
         return last_;
     }
 

@@ -78,6 +78,9 @@ public:
     virtual Maybe<Out> value() const = 0;
     virtual Readiness readiness() const = 0;
 
+    // Whether an input carries a series that the chain reads. Constants and pulses read none.
+    virtual bool is_fed_by(const In&) const { return shape_.reads_input; }
+
     // Back to the state in which it was built.
     virtual void reset() = 0;
 

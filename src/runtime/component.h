@@ -57,10 +57,14 @@ public:
             ++cell_->generation;
         }
         seen_ = cell_->generation;
-        last_ = cell_->latest ? MaybeReal((*cell_->latest)[line_]) : MaybeReal();
+        last_ = cell_->latest ? MaybeReal((*cell_->latest)[line_]) : nothing_like<double>(cell_->latest);
         return last_;
     }
     MaybeReal value() const override { return last_; }
+    bool is_fed_by(const In& input) const override {
+        const std::lock_guard guard(cell_->lock);
+        return cell_->multi->is_fed_by(input);
+    }
     Readiness readiness() const override { return cell_->multi->readiness().then(0); }
 
     // Resets the multi for every line.

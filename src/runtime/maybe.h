@@ -33,17 +33,29 @@ constexpr auto& first_real(auto& value) {
     }
 }
 
+// Nothing, because the bar lacks the series. A bar of the series that gives nothing is told from that: it counts, and
+// what compares two bars has nothing to compare there. On a bar that lacks their series indicators stand still.
+struct NoBar {
+    template <class T>
+    constexpr operator const T*() const {
+        return nullptr;
+    }
+};
+inline constexpr NoBar no_bar;
+
 // An optional value in the space of the value, for a real and for what begins with one. So chains pass reals in
 // registers, slices are plain arrays, and inputs can be lent as they lie. An absent value is marked in its first
-// real, by a NaN whose bits no arithmetic produces; every other NaN is a value.
+// real, by one of two NaNs that no arithmetic produces; every other NaN is a value. Theirs are the greatest bits, so
+// that one comparison finds both.
 template <class T>
 requires std::is_trivially_copyable_v<T>
 class InPlace {
 public:
     constexpr InPlace() = default;
     constexpr InPlace(std::nullopt_t) {}
+    constexpr InPlace(NoBar) : value_(marked(no_bar_bits)) {}
     constexpr InPlace(const T& value) : value_(value) {}
-    constexpr InPlace(const std::optional<T>& value) : value_(value ? *value : nothing()) {}
+    constexpr InPlace(const std::optional<T>& value) : value_(value ? *value : marked(nothing_bits)) {}
 
     // Values that are all there, read where they lie.
     static std::span<const InPlace> all(std::span<const T> values) {
@@ -52,9 +64,8 @@ public:
     }
 
     // Nearly all bars have a value, so the compiler lays out loops for those.
-    constexpr bool has_value() const {
-        return __builtin_expect(std::bit_cast<std::uint64_t>(first_real(value_)) != nothing_bits, true);
-    }
+    constexpr bool has_value() const { return __builtin_expect(bits() < no_bar_bits, true); }
+    constexpr bool lacks_bar() const { return bits() == no_bar_bits; }
     constexpr explicit operator bool() const { return has_value(); }
     constexpr const T& operator*() const { return value_; }
     constexpr const T* operator->() const { return &value_; }
@@ -73,14 +84,15 @@ public:
     }
 
 private:
-    static constexpr std::uint64_t nothing_bits = 0x7ff8'6e6f'7468'696e;  // a quiet NaN that spells "nothin"
-    static constexpr T nothing() {
+    static constexpr std::uint64_t nothing_bits = ~std::uint64_t{0}, no_bar_bits = nothing_bits - 1;
+    constexpr std::uint64_t bits() const { return std::bit_cast<std::uint64_t>(first_real(value_)); }
+    static constexpr T marked(std::uint64_t bits) {
         T value{};
-        first_real(value) = std::bit_cast<double>(nothing_bits);
+        first_real(value) = std::bit_cast<double>(bits);
         return value;
     }
 
-    T value_ = nothing();
+    T value_ = marked(nothing_bits);
 };
 using MaybeReal = InPlace<double>;
 
@@ -90,14 +102,26 @@ class MaybeBool {
 public:
     constexpr MaybeBool() = default;
     constexpr MaybeBool(std::nullopt_t) {}
+    constexpr MaybeBool(NoBar) : state_(nothing | without_bar) {}
     constexpr MaybeBool(bool value) : state_(value) {}
     constexpr MaybeBool(const std::optional<bool>& value) : state_(value ? *value : nothing) {}
 
-    constexpr bool has_value() const { return state_ != nothing; }
+    constexpr bool has_value() const { return !(state_ & nothing); }
+    constexpr bool lacks_bar() const { return state_ & without_bar; }
     constexpr explicit operator bool() const { return has_value(); }
-    constexpr bool operator*() const { return state_ == true; }
+    constexpr bool operator*() const { return state_ & true; }
     constexpr bool value_or(bool other) const { return has_value() ? **this : other; }
-    constexpr bool operator==(const MaybeBool&) const = default;
+
+    // False where there is no value. It still tells whether it is for want of a bar.
+    constexpr MaybeBool or_false() const {
+        MaybeBool value = *this;
+        value.state_ &= ~nothing;
+        return value;
+    }
+
+    constexpr bool operator==(const MaybeBool& other) const {
+        return (state_ & ~without_bar) == (other.state_ & ~without_bar);
+    }
 
     Json save() const { return has_value() ? Json(**this) : Json(); }
     Status load(const Json& saved) {
@@ -108,13 +132,29 @@ public:
     }
 
 private:
-    static constexpr std::uint8_t nothing = 2;
+    static constexpr std::uint8_t nothing = 2, without_bar = 4;  // beside the bit of the value
     std::uint8_t state_ = nothing;
+};
+
+// And for what has room to spare.
+template <class T>
+class Spacious : public std::optional<T> {
+public:
+    Spacious() = default;
+    Spacious(std::nullopt_t) {}
+    Spacious(NoBar) : lacks_bar_(true) {}
+    Spacious(T value) : std::optional<T>(std::move(value)) {}
+    Spacious(std::optional<T> value) : std::optional<T>(std::move(value)) {}
+
+    bool lacks_bar() const { return lacks_bar_; }
+
+private:
+    bool lacks_bar_ = false;
 };
 
 template <class T>
 struct MaybeOf {
-    using type = std::optional<T>;
+    using type = Spacious<T>;
 };
 template <>
 struct MaybeOf<double> {
@@ -138,6 +178,22 @@ struct MaybeOf<Atom> {
 };
 template <class T>
 using Maybe = typename MaybeOf<T>::type;
+
+// An atom is missing where its bar is.
+template <class Value>
+constexpr bool lacks_bar(const Value& value) {
+    if constexpr (std::is_pointer_v<Value>) {
+        return !value;
+    } else {
+        return value.lacks_bar();
+    }
+}
+
+// Nothing, for the same reason as what is missing.
+template <class Out, class Value>
+constexpr Maybe<Out> nothing_like(const Value& missing) {
+    return lacks_bar(missing) ? Maybe<Out>(no_bar) : Maybe<Out>();
+}
 
 // The value, or none where it is not finite.
 inline MaybeReal if_finite(double value) { return std::isfinite(value) ? MaybeReal(value) : MaybeReal(); }

@@ -14,13 +14,15 @@
 //         static constexpr auto fields() { return std::tuple{state("previous", &Diff::previous)}; }
 //     };
 //
-// A core whose push takes Maybe values is pushed on every bar and sees the gaps. push never throws: what needs
-// room reserves it when the core is built. The members below are for the cores that differ:
+// A core whose push takes Maybe values is pushed on every bar of its sources and sees the gaps. On a bar that lacks the
+// series of a source nothing is pushed. push never throws: what needs room reserves it when the core is built. The
+// members below are for the cores that differ:
 //
 //     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
 //     reads_more    reads the time or the columns of atoms                false
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
+//     fills_gaps    is pushed on bars that lack a source, too             false
 //     saves_value   value() is part of the saved state                    true
 //     loads_null    null loads too, as states were written before         false
 //     value()       the core keeps its own value; nothing else is saved for it
@@ -89,7 +91,7 @@ public:
     explicit CoreOperator(Core core) : core_(std::move(core)) {}
 
     Maybe<Out> push(Maybe<Ins>... inputs) override {
-        return step(core_, value_, inputs...) ? value_ : Maybe<Out>();
+        return step(core_, value_, inputs...) ? value_ : without(inputs...);
     }
 
     // Flattened, so that a local core can live in registers for the whole slice.
@@ -101,7 +103,7 @@ public:
             if (step(core, outputs[i], inputs[i]...)) {
                 value = outputs + i;
             } else {
-                outputs[i] = {};
+                outputs[i] = without(inputs[i]...);
             }
         }
         core_ = std::move(core);
@@ -179,6 +181,7 @@ private:
     static constexpr bool has_stages = requires { Core::stages(); };
     static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
+    static constexpr bool fills_gaps = sizeof...(Ins) == 0 || requires { requires Core::fills_gaps; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
 
     static constexpr bool saves_reading = !has_own_value && !saves_value && is_reading<Out>;
@@ -192,8 +195,24 @@ private:
         }
     }
 
+    // Whether a bar lacks the series of a source. A signal that reads false without its bar is only missing where the
+    // other one is, too.
+    static bool lacks_source(const Maybe<Ins>&... inputs) {
+        return ((!inputs && lacks_bar(inputs)) || ...) || (lacks_bar(inputs) && ...);
+    }
+    static Maybe<Out> without(const Maybe<Ins>&... inputs) {
+        return lacks_source(inputs...) ? Maybe<Out>(no_bar) : Maybe<Out>();
+    }
+
     // Whether there is a new value, or else the output is left as it was.
     static bool step(Core& core, Maybe<Out>& output, const Maybe<Ins>&... inputs) {
+        constexpr bool reads_signals = (std::is_same_v<Ins, bool> || ...);
+        if constexpr (!fills_gaps && (reads_signals || requires { core.push(inputs...); })) {
+            if (lacks_source(inputs...)) [[unlikely]] {
+                output = no_bar;
+                return true;
+            }
+        }
         if constexpr (requires { core.push(inputs...); }) {
             put(output, [&] { return core.push(inputs...); });
         } else if ((inputs && ...)) {
@@ -201,7 +220,7 @@ private:
         } else if (keeps_value) {
             return false;
         } else {
-            output = {};
+            output = without(inputs...);
         }
         return true;
     }

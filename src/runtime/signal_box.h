@@ -12,13 +12,14 @@ public:
     explicit SignalBox(Chain<In, bool> inner)
         : Cloned<SignalBox, In, bool>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
 
-    MaybeBool update(const In& input) override { return inner_->update(input).value_or(false); }
+    MaybeBool update(const In& input) override { return inner_->update(input).or_false(); }
     Slice<bool> update_slice(Inputs<In> inputs, MaybeBool* room) override {
         const Slice<bool> values = inner_->update_slice(inputs, room);
-        std::ranges::transform(values, room, [](MaybeBool value) { return value.value_or(false); });
+        std::ranges::transform(values, room, &MaybeBool::or_false);
         return {room, inputs.size()};
     }
-    MaybeBool value() const override { return inner_->value().value_or(false); }
+    MaybeBool value() const override { return inner_->value().or_false(); }
+    bool is_fed_by(const In& input) const override { return inner_->is_fed_by(input); }
     Readiness readiness() const override { return inner_->readiness(); }
     void reset() override { inner_->reset(); }
     void join_run(RunCells& cells) override { inner_->join_run(cells); }

@@ -16,6 +16,7 @@ public:
         return inner_->update_slice(inputs, room);
     }
     Maybe<Out> value() const override { return inner_->value(); }
+    bool is_fed_by(const In& input) const override { return inner_->is_fed_by(input); }
     Readiness readiness() const override { return {inner_->readiness().warm_up_bars, 0}; }
     void reset() override { inner_->reset(); }
     void join_run(RunCells& cells) override { inner_->join_run(cells); }

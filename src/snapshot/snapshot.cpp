@@ -63,6 +63,10 @@ Snapshot Snapshot::of_atom(Atom atom) {
 
 const std::vector<Snapshot::Entry>& Snapshot::entries() const { return body_->entries; }
 
+bool Snapshot::has_streams() const {
+    return std::ranges::any_of(body_->entries, [](const Entry& entry) { return entry.stream.has_value(); });
+}
+
 // The entries from the first on that can have the symbol.
 inline std::span<const Snapshot::Entry> Snapshot::entries_from(const Symbol& symbol) const {
     const std::span<const Entry> entries = body_->entries;
@@ -116,7 +120,7 @@ bool Snapshot::is_first(const Entry& entry) const {
 
 const Candle* Snapshot::bar_of(const Symbol& symbol) const {
     const Atom* atom = atom_of(symbol);
-    return atom && atom->candle ? &*atom->candle : nullptr;
+    return atom && atom->candle && atom->candle->has_price() ? &*atom->candle : nullptr;
 }
 
 const Atom* Snapshot::timed_atom() const {

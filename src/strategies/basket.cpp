@@ -1,6 +1,7 @@
 #include "strategies/basket.h"
 
 #include <cmath>
+#include <limits>
 
 #include "wallet/marked_sum.h"
 
@@ -23,15 +24,21 @@ Basket::Basket(Joint<Book> book, Setup setup)
 
 void Basket::update(const Snapshot& bar) {
     members_.meet(bar, "BasketStrategy");
-    members_.each([&](const Symbol&, const Member& member) {
-        each_chain(member, [&](const auto& chain) { chain->update(bar); });
-    });
     const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
     for (const auto& [symbol, candle] : bars) {
-        if (Member* member = members_.find(symbol)) member->position->update(candle);
+        if (Member* member = members_.find(symbol)) member->candle = &candle;
     }
+    has_gate_bar_ = rebalance_->is_fed_by(bar);
+    const bool has_streams = bar.has_streams();
+    members_.each([&](const Symbol&, Member& member) {
+        const Candle* candle = std::exchange(member.candle, nullptr);
+        member.has_symbol = candle;
+        member.follow(member, bar, member.has_symbol, has_streams);
+        has_gate_bar_ |= member.has_bar;
+        if (candle) member.position->update(*candle);
+    });
     book_->update(bars);
-    rebalance_->update(bar);
+    if (has_gate_bar_) rebalance_->update(bar);
 }
 
 bool Basket::is_ready() const {
@@ -39,14 +46,23 @@ bool Basket::is_ready() const {
         [](const Member& member) { return member.score->value() && member.sizing->value(); });
 }
 
-// All members, with the sides that the selection gives to those that have a score.
+std::optional<Side> Basket::Member::kept_side() const {
+    if (is_judged() || position->is_ending || is_flat(position->size)) return {};
+    return position->is_long() ? Side::buy : Side::sell;
+}
+
+// All members, with the sides that the selection gives to those that have a score. What keeps its place has the best.
 std::vector<Basket::Pick> Basket::picks() {
     std::vector<Pick> picks;
     std::vector<std::size_t> scored;
     std::vector<double> scores;
     members_.each([&](const Symbol& symbol, const Member& member) {
         picks.push_back({&symbol, &member});
-        if (const MaybeReal score = member.score->value()) {
+        const std::optional<Side> kept = member.kept_side();
+        const MaybeReal score = kept ? MaybeReal(toward(*kept, std::numeric_limits<double>::infinity()))
+                                : member.is_judged() ? member.score->value()
+                                                     : MaybeReal();
+        if (score) {
             scored.push_back(picks.size() - 1);
             scores.push_back(*score);
         }
@@ -60,6 +76,9 @@ std::vector<Basket::Pick> Basket::picks() {
     };
     give(sides.shorts, Side::sell);
     give(sides.longs, Side::buy);  // which wins over the other
+    for (Pick& pick : picks) {
+        if (const std::optional<Side> kept = pick.member->kept_side()) pick.side = kept;
+    }
     return picks;
 }
 
@@ -82,7 +101,8 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     const auto& [symbol, member, side, scale] = pick;
     Position& position = *member->position;
     if (!side) {
-        if (is_flat(position.size)) return;
+        if (is_flat(position.size) ? !position.is_opening : !member->is_judged()) return;
+        position.is_opening.reset();
         account.close(*symbol);
         account.cancel_protective(*symbol);
         return position.end();
@@ -92,12 +112,24 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     account.set(*symbol, *side, Size::value_fraction(*size * scale));
     account.cancel_protective(*symbol);
     // What is turned round is guarded from its new entry on, which the levels may read.
-    if (is_flat(position.size)) protect(account, *symbol, member->on(*side));
+    if (is_flat(position.size)) {
+        position.is_opening = true;
+        protect(account, *symbol, member->on(*side));
+    }
     position.end();
 }
 
+// Whether the gate asks for a choice, now or since the last bar that had a symbol to choose.
+bool Basket::is_due() {
+    if (!(has_gate_bar_ && holds(rebalance_)) && !is_due_) return false;
+    bool is_any_there = false;
+    members_.each([&](const Symbol&, const Member& member) { is_any_there |= member.is_judged(); });
+    is_due_ = is_any_there ? std::nullopt : std::optional(true);
+    return is_any_there;
+}
+
 void Basket::choose(Wallet& account) {
-    const bool is_due = holds(rebalance_);
+    const bool is_due = this->is_due();
     if (!is_due && !forced_.is_set()) return;
     std::vector<Pick> picks = this->picks();
     if (balances_sides_) balance(picks);
@@ -109,7 +141,7 @@ void Basket::choose(Wallet& account) {
 void Basket::trade(Wallet& account) {
     choose(account);
     members_.each([&](const Symbol& symbol, const Member& member) {
-        if (member.position->is_ending) return;
+        if (!(member.has_symbol || member.has_bar) || member.position->is_ending) return;
         for (const Side side : kSides) {
             if (member.position->is_on(side)) protect(account, symbol, member.on(side));
         }

@@ -1,6 +1,6 @@
 // A strategy that holds the best and the worst of many symbols. On the bars of its gate it scores all of them,
 // selects those to hold, opens what is new and closes what has dropped out; what it holds on the right side
-// already stays as it is.
+// already stays as it is. So does what has no bar then: it keeps its place. Where nothing has one, the choice waits.
 #pragma once
 
 #include "indicators/every.h"
@@ -23,9 +23,18 @@ public:
     struct Member : BasketRules {
         using Rules = BasketRules;
         Member(BasketRules rules, const Scope& scope)
-            : BasketRules(std::move(rules)), position(scope.position) {}
+            : BasketRules(std::move(rules)), position(scope.position) {
+            reads_symbol = read_symbol(scope.symbol, *this);
+        }
 
         Joint<Position> position;
+        bool has_symbol = true;          // in the current bar
+        const Candle* candle = nullptr;  // of the symbol, while a bar is taken in
+
+        // Whether the bar tells what to make of the symbol.
+        bool is_judged() const { return has_symbol && has_bar && !lacks_bar(score->value()); }
+        // The side on which it is held, and stays until there is such a bar.
+        std::optional<Side> kept_side() const;
 
         static constexpr auto fields() {
             return std::tuple_cat(
@@ -47,13 +56,16 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
+    bool is_fed_by(const Snapshot& bar) const override {
+        return members_.are_fed_by(bar) || rebalance_->is_fed_by(bar);
+    }
     void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "basket";
     static constexpr auto fields() {
         return std::tuple{part_as_built("book", &Basket::book_),
                           part_as_built("rebalance", &Basket::rebalance_),
-                          bare_part("symbols", &Basket::members_)};
+                          part_as_built("is_due", &Basket::is_due_), bare_part("symbols", &Basket::members_)};
     }
 
 private:
@@ -61,12 +73,15 @@ private:
     std::vector<Pick> picks();
     void balance(std::vector<Pick>& picks) const;
     void choose(Wallet& account);
+    bool is_due();
     void hold(Wallet& account, const Pick& pick) const;
 
     Signal rebalance_;
+    bool has_gate_bar_ = true;  // one that counts for the rules of a symbol, or for the gate itself
     Selection selection_;
     bool balances_sides_;
     Members<Member> members_;
+    std::optional<bool> is_due_;  // a choice that waits for a bar of any symbol
     SymbolBars symbol_bars_;
 };
 

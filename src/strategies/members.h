@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "strategies/scope.h"
+#include "strategies/trade_rules.h"
 #include "strategies/universe.h"
 #include "wallet/symbol_table.h"
 
@@ -27,6 +28,16 @@ public:
         for (const auto& entry : bar.entries()) {
             if (entry.symbol && !find(*entry.symbol)) add(*entry.symbol);
         }
+    }
+
+    // Whether a bar has one of the symbols, or a series that their rules read. Where all must be there, every bar counts.
+    bool are_fed_by(const Snapshot& bar) const {
+        const auto is_admitted = [&](const Snapshot::Entry& entry) {
+            return entry.symbol && universe_.admits(*entry.symbol);
+        };
+        if (!universe_.required().empty() || std::ranges::any_of(bar.entries(), is_admitted)) return true;
+        return std::ranges::any_of(table_,
+                                   [&](const auto& entry) { return torvex::are_fed_by(bar, *entry.second); });
     }
 
     // Whether every required symbol is there and ready.

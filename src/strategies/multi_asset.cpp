@@ -9,23 +9,33 @@ MultiAsset::MultiAsset(Joint<Book> book, Members<Member>::Make rules, Universe u
 
 void MultiAsset::update(const Snapshot& bar) {
     members_.meet(bar, "MultiAssetStrategy");
+    members_.each([](const Symbol&, Member& member) { member.has_symbol = false; });
     const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
     for (const auto& [symbol, candle] : bars) {
-        if (Member* member = members_.find(symbol)) member->position->update(candle);
+        Member* member = members_.find(symbol);
+        if (!member) continue;
+        member->has_symbol = true;
+        member->position->update(candle);
     }
+    has_gate_bar_ = rebalance_->is_fed_by(bar);
+    const bool has_streams = bar.has_streams();
     members_.each([&](const Symbol&, Member& member) {
-        each_chain(member, [&](const auto& chain) { chain->update(bar); });
-        member.bars_seen.count = saturating_add(member.bars_seen.count, 1);
+        member.follow(member, bar, member.has_symbol, has_streams);
+        member.count_bar(bar, member.warm_up, member.bars_seen.count);
+        has_gate_bar_ |= member.has_bar;
     });
     book_->update(bars);
-    rebalance_->update(bar);
+    if (has_gate_bar_) rebalance_->update(bar);
 }
 
 void MultiAsset::trade(Wallet& account) {
-    const bool is_due = holds(rebalance_);
+    const bool fires = has_gate_bar_ && holds(rebalance_);
     members_.each([&](const Symbol& symbol, const Member& member) {
         if (!member.is_ready()) return;
-        member.trade(account, symbol, *member.position, is_due || forced_.covers(symbol));
+        const bool rebalances =
+            member.resize(*member.position, fires, member.has_symbol) || forced_.covers(symbol);
+        if (!member.has_symbol && !member.has_bar && !rebalances) return;
+        member.trade(account, symbol, *member.position, rebalances);
     });
 }
 

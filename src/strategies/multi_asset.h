@@ -24,13 +24,16 @@ public:
         Member(TradeRules rules, const Scope& scope)
             : TradeRules(std::move(rules)),
               position(scope.position),
-              warm_up(torvex::stable_bars<const TradeRules>(*this)) {}
+              warm_up(torvex::stable_bars<const TradeRules>(*this)) {
+            reads_symbol = read_symbol(scope.symbol, *this);
+        }
 
         bool is_ready() const { return bars_seen.count >= warm_up; }
 
         Joint<Position> position;
         SeenBars bars_seen;
         std::uint64_t warm_up;
+        bool has_symbol = true;  // in the current bar
 
         static constexpr auto fields() {
             return std::tuple_cat(signals(), size(), levels(part_as_built),
@@ -45,6 +48,9 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
+    bool is_fed_by(const Snapshot& bar) const override {
+        return members_.are_fed_by(bar) || rebalance_->is_fed_by(bar);
+    }
     void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "multi";
@@ -56,6 +62,7 @@ public:
 
 private:
     Signal rebalance_;
+    bool has_gate_bar_ = true;  // one that counts for the rules of a symbol, or for the gate itself
     Members<Member> members_;
     SymbolBars symbol_bars_;
 };

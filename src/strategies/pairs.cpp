@@ -13,7 +13,9 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
       rebalance_(std::move(rebalance)),
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
-      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {}
+      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {
+    reads_symbol = read_symbol(left_, *this) || read_symbol(right_, *this);
+}
 
 Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
     if (left != right) return {};
@@ -31,14 +33,15 @@ void Pairs::update(const Snapshot& bar) {
         legs.push_back({symbol, *candle});
     }
     book_->update(legs);
-    each_chain(*this, [&](const auto& chain) { chain->update(bar); });
-    bars_seen_ = saturating_add(bars_seen_, 1);
+    follow(*this, bar, !legs.empty(), bar.has_streams());
+    count_bar(bar, warm_up_, bars_seen_);
 }
 
 // Whether a signal or a level ends a spread.
 bool Pairs::is_to_close(Side spread) const {
     const SideRules& rules = on(spread);
-    if (holds(rules.exit)) return true;
+    if (say(rules.exit)) return true;
+    if (!has_bar) return false;
     const MaybeReal now = spread_->value(), stop = value_of(rules.stop), target = value_of(rules.target);
     if (!now) return false;
     const auto gained = [&](double from, double to) { return toward(spread, to) >= toward(spread, from); };
@@ -74,12 +77,12 @@ void Pairs::trade(Wallet& account) {
         return left_position_->is_on(spread) && right_position_->is_on(other(spread));
     };
     for (const Side spread : kSides) {
-        if (!holds(on(spread).enter) || is_held(spread)) continue;
+        if (!say(on(spread).enter) || is_held(spread)) continue;
         hold(account, spread, *size, false);
         return end_positions();
     }
     if (left_position_->is_ending || right_position_->is_ending) return;
-    const bool is_due = holds(rebalance_);
+    const bool is_due = say(rebalance_);
     for (const Side spread : kSides) {
         if (is_held(spread) && (is_due || forced_.is_set())) hold(account, spread, *size, !is_due);
     }

@@ -19,6 +19,9 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override { return bars_seen_ >= warm_up_; }
+    bool is_fed_by(const Snapshot& bar) const override {
+        return bar.bar_of(left_) || bar.bar_of(right_) || are_fed_by(bar, *this);
+    }
     void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "pairs";

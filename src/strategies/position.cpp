@@ -14,6 +14,7 @@ void Position::apply(const Fill& fill) {
 
 void Position::update(const Candle& bar) {
     is_ending.reset();
+    is_opening.reset();
     if (!entry) return;
     peak = peak_running;
     trough = trough_running;

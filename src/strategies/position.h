@@ -11,8 +11,10 @@ struct Position {
     std::optional<double> entry{};  // the price of the fill that opened the position or turned it round
     std::optional<double> peak{}, trough{};                  // the extremes since then, without the current bar
     std::optional<double> peak_running{}, trough_running{};  // and with it
-    std::optional<bool> is_ending{};  // an order that closes it or turns it round waits for its next bar
-    std::optional<double> most{};     // that was held: see after_fill
+    // What waits for the next bar of the symbol: an order that closes it or turns it round, that of a basket which opens
+    // it, and a new size.
+    std::optional<bool> is_ending{}, is_opening{}, is_due{};
+    std::optional<double> most{};  // that was held: see after_fill
 
     bool is_long() const { return size > kFlat; }
     bool is_short() const { return size < -kFlat; }
@@ -38,6 +40,8 @@ struct Position {
                           state("peak_running", &Position::peak_running),
                           state("trough_running", &Position::trough_running),
                           added("is_ending", &Position::is_ending),
+                          added("is_opening", &Position::is_opening),
+                          added("is_due", &Position::is_due),
                           added("most", &Position::most)};
     }
 };

@@ -26,8 +26,14 @@ Snapshot ShadowRun::named(const Snapshot& bar) const {
     return named;
 }
 
-void ShadowRun::take(const Snapshot& given) {
+bool ShadowRun::is_fed_by(const Snapshot& bar) const {
+    return bar.size() > 0 && strategy_->is_fed_by(named(bar));
+}
+
+bool ShadowRun::take(const Snapshot& given) {
+    if (given.size() == 0) return false;
     const Snapshot bar = named(given);
+    if (!strategy_->is_fed_by(bar)) return false;
     for (const Fill& fill : advance(account_, bar, symbol_bars_)) strategy_->on_fill(fill);
     strategy_->update(bar);
     if (strategy_->is_ready()) strategy_->trade(account_);
@@ -35,6 +41,7 @@ void ShadowRun::take(const Snapshot& given) {
     const double before = std::exchange(equity_, account_.equity());
     const bool had_nothing = std::fabs(before) <= std::numeric_limits<double>::epsilon();
     last_return_ = had_nothing ? 0.0 : (equity_ - before) / before;
+    return true;
 }
 
 void ShadowRun::clear() {

@@ -18,7 +18,9 @@ public:
     ShadowRun(ShadowRun&&) = default;
     ShadowRun& operator=(ShadowRun&&) = default;
 
-    void take(const Snapshot& bar);
+    // Whether a bar has anything for the strategy. Others leave the run as it is.
+    bool is_fed_by(const Snapshot& bar) const;
+    bool take(const Snapshot& bar);
     double equity() const { return equity_; }
     double last_return() const { return last_return_; }  // of the last bar
 

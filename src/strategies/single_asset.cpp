@@ -7,21 +7,26 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
       SingleAssetRules(std::move(rules)),
       symbol_(std::move(symbol)),
       position_(std::move(position)),
-      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {}
+      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {
+    reads_symbol = read_symbol(symbol_, *this);
+}
 
 void SingleAsset::update(const Snapshot& bar) {
-    if (const Candle* candle = bar.bar_of(symbol_)) {
+    const Candle* candle = bar.bar_of(symbol_);
+    has_symbol_ = candle;
+    if (candle) {
         position_->update(*candle);
         book_->update(symbol_, *candle);
     } else {
         book_->update({});
     }
-    each_chain(*this, [&](const auto& chain) { chain->update(bar); });
-    bars_seen_ = saturating_add(bars_seen_, 1);
+    follow(*this, bar, has_symbol_, bar.has_streams());
+    count_bar(bar, warm_up_, bars_seen_);
 }
 
 void SingleAsset::trade(Wallet& account) {
-    TradeRules::trade(account, symbol_, *position_, holds(rebalance) || forced_.covers(symbol_));
+    const bool rebalances = resize(*position_, say(rebalance), has_symbol_) || forced_.covers(symbol_);
+    TradeRules::trade(account, symbol_, *position_, rebalances);
 }
 
 void SingleAsset::on_fill(const Fill& fill) {

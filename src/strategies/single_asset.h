@@ -20,6 +20,7 @@ public:
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override { return bars_seen_ >= warm_up_; }
+    bool is_fed_by(const Snapshot& bar) const override { return bar.bar_of(symbol_) || are_fed_by(bar, *this); }
     void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "single";
@@ -33,6 +34,7 @@ public:
 private:
     Symbol symbol_;
     Joint<Position> position_;
+    bool has_symbol_ = true;  // in the current bar
     std::uint64_t bars_seen_ = 0, warm_up_;
 };
 

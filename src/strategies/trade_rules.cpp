@@ -10,6 +10,20 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
     if (const MaybeReal level = value_of(rules.target)) account.set_take_profit(symbol, *level, all);
 }
 
+void TradeRules::count_bar(const Snapshot& bar, std::uint64_t warm_up, std::uint64_t& seen) const {
+    const Signal &buy = on(Side::buy).enter, &sell = on(Side::sell).enter;
+    const bool is_waiting = seen < warm_up && (buy->shape().reads_input || sell->shape().reads_input);
+    seen = saturating_add(seen, is_waiting ? buy->is_fed_by(bar) || sell->is_fed_by(bar) : has_bar);
+}
+
+bool TradeRules::resize(Position& position, bool fires, bool has_symbol) const {
+    if (!fires && !position.is_due) return false;
+    position.is_due.reset();
+    if (has_symbol && !lacks_bar(sizing->value())) return true;
+    if (!is_flat(position.size)) position.is_due = true;
+    return false;
+}
+
 void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const {
     const MaybeReal size = sizing->value();
     if (!size) return;
@@ -20,13 +34,13 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     };
 
     for (const Side side : kSides) {
-        if (position.is_on(side) || !holds(on(side).enter)) continue;
+        if (position.is_on(side) || !say(on(side).enter)) continue;
         set(side);
         return end_position();
     }
     for (const Side side : kSides) {
         if (!position.is_on(side)) continue;
-        if (holds(on(side).exit)) {
+        if (say(on(side).exit)) {
             account.close(symbol);
             return end_position();
         }

@@ -36,8 +36,26 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
 template <Side side>
 struct RulesOf : SideRules {};
 
+// Whether a bar carries a series that one of the rules reads.
+bool are_fed_by(const Snapshot& bar, const auto& rules) {
+    bool are_fed = false;
+    each_chain(rules, [&](const auto& chain) { are_fed = are_fed || chain->is_fed_by(bar); });
+    return are_fed;
+}
+// Whether one of them reads a symbol, in whatever cadence.
+bool read_symbol(const Symbol& symbol, const auto& rules) {
+    Snapshot bar;
+    bar.push(symbol, {}, {Candle{1, 1, 1, 1, 0}, {}, {}});
+    return are_fed_by(bar, rules);
+}
+
 struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     Source sizing = constant_source(1.0);  // the share of the account that an entry is for
+
+    // Whether the current bar counts for them. That of a series which they read does, and so does that of the symbol,
+    // but for one of another cadence than the one that they read of it.
+    bool has_bar = true;
+    bool reads_symbol = false;
 
     SideRules& on(Side side) { return const_cast<SideRules&>(std::as_const(*this).on(side)); }
     const SideRules& on(Side side) const {
@@ -46,6 +64,27 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     }
     SideRules& longs() { return on(Side::buy); }
     SideRules& shorts() { return on(Side::sell); }
+
+    // Takes a bar in. One that does not count moves only the levels that read no series: they follow the position.
+    void follow(auto& rules, const Snapshot& bar, bool has_symbol, bool has_streams) {
+        has_bar = (has_symbol && !(reads_symbol && has_streams)) || are_fed_by(bar, rules);
+        if (has_bar) return each_chain(rules, [&](const auto& chain) { chain->update(bar); });
+        for (const Side side : kSides) {
+            for (std::optional<Source>* level : {&on(side).stop, &on(side).target}) {
+                if (*level && !(**level)->shape().reads_input) (**level)->update(bar);
+            }
+        }
+    }
+    // Whether a signal holds on a bar that counts.
+    bool say(const Signal& signal) const { return has_bar && holds(signal); }
+
+    // Adds a bar to those `seen`. Until these are enough for stable rules, only those count that have a series which an
+    // entry reads, if any reads one.
+    void count_bar(const Snapshot& bar, std::uint64_t warm_up, std::uint64_t& seen) const;
+
+    // Whether a position gets a new size now, if the gate `fires` or has done so since its last bar. Without a bar of the
+    // symbol, or of what its size reads, it waits for the next.
+    bool resize(Position& position, bool fires, bool has_symbol) const;
 
     // Entries come before exits, and both before everything else. An entry on the other side turns the position
     // round. On a bar without a size nothing is done.

@@ -106,12 +106,11 @@ public:
           measure_(measure) {}
 
     MaybeReal update(const Snapshot& bar) override {
-        if (bar.size() == 0) return value_;
-        run_.take(bar);
-        if (window_.push(run_)) value_ = measure_(window_);
+        if (run_.take(bar) && window_.push(run_)) value_ = measure_(window_);
         return value_;
     }
     MaybeReal value() const override { return value_; }
+    bool is_fed_by(const Snapshot& bar) const override { return run_.is_fed_by(bar); }
     Readiness readiness() const override { return {window_.period(), 0}; }
     void reset() override {
         run_.clear();

@@ -134,10 +134,17 @@ def test_a_rule_without_a_series_reads_its_own_symbol():
     assert {symbol for _, symbol, _ in trades(above, IN_TURN)} == {"A"}
 
 
-def test_a_rule_has_no_value_on_a_bar_without_its_symbol():
-    quoted = BASKET.scored_by(lambda symbol: close()).top_bottom(9, 0)
-    # On the bars of one symbol the other drops out.
-    assert [(bar, symbol) for bar, symbol, units in trades(quoted, IN_TURN) if units < 0] == [(4, "A"), (5, "B")]
+def test_a_symbol_stays_in_a_basket_on_bars_that_lack_it():
+    quoted = BASKET.scored_by(lambda symbol: close(pick(symbol))).top_bottom(9, 0)
+    one_after_another = bars(A=[100, 100, 100, 0, 100, 100], B=[100, 100, 100, 100, 0, 100])
+    assert [(bar, symbol) for bar, symbol, _ in trades(quoted, one_after_another)] == [(1, "A"), (1, "B")]
+
+
+def test_an_order_waits_over_a_row_without_prices():
+    leaves = Strategy("A").long_on(close() > 99, close().eq(95))
+    closes = [100, 100, 95, float("nan"), 90, 50]
+    rows = dict.fromkeys(("open", "high", "low", "close"), closes) | {"volume": [1] * 6}
+    assert trades(leaves, rows) == [(1, "A", 10), (4, "A", -10)]
 
 
 def test_a_bar_without_prices_steps_no_rule():
@@ -156,7 +163,7 @@ def test_gates_that_read_no_bar_count_all_of_them():
     """Two symbols quote on each bar of the first data, and by turns in the second."""
     late = BASKET.top_bottom(1, 0).rebalance_on(every(4))
     assert trades(late, bars(A=[100] * 6, B=[100] * 6)) == [(4, "A", 1)]
-    assert trades(late, bars(A=[100, 0] * 3, B=[0, 100] * 3)) == [(4, "A", 1)]
+    assert trades(late, bars(A=[100, 0] * 3, B=[0, 100] * 3)) == [(5, "B", 1)]
     pair = PAIR.on(SPREAD > 4).position_sizing(value(0.5)).rebalance_on(every(6))
     assert [bar for bar, _, _ in trades(pair, APART)] == [2, 2, 6, 6]
 

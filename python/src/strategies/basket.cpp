@@ -60,7 +60,7 @@ const ClassRow& class_row<BasketBuilder>() {
             "    report = momentum.run(PaperWallet(10_000.0), snapshots)\n\n"
             "On the bars of its gate the basket scores all symbols, and the selection says which are held long and which\n"
             "short. It opens what is new and closes what has dropped out; what it holds on the right side already stays as\n"
-            "it is. Without a selection or without sizes it holds nothing.\n\n"
+            "it is, and so does what has no bar then. Without a selection or without sizes it holds nothing.\n\n"
             "Scores and sizes are functions of the symbol. Each is called once for a symbol, when the run first meets it, and\n"
             "what it raises ends the run. A strategy never changes: each method gives a new one, and every run begins anew.",
         .constructor = constructor<"", make>(),

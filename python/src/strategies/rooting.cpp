@@ -18,10 +18,15 @@ public:
     Maybe<Out> update(const Snapshot& bar) override {
         if (!this->shape().reads_input) return last_ = step(Atom{Candle{}, {}, {}});
         const Snapshot::Entry* sole = sole_entry_or_stop(bar);
-        const bool is_own = sole && (!own_ || !sole->symbol || *sole->symbol == *own_);
-        return last_ = is_own ? step(sole->atom) : Maybe<Out>();
+        return last_ = is_own(sole) ? step(sole->atom) : Maybe<Out>(no_bar);
     }
     Maybe<Out> value() const override { return last_; }
+    // Several series are for the update to refuse.
+    bool is_fed_by(const Snapshot& bar) const override {
+        if (!this->shape().reads_input) return false;
+        const auto sole = bar.sole_entry();
+        return !sole || is_own(*sole);
+    }
     Readiness readiness() const override { return chain_->readiness(); }
     void reset() override {
         chain_->reset();
@@ -32,6 +37,9 @@ public:
     const Chain<In, Out>& chain() const { return chain_; }
 
 private:
+    bool is_own(const Snapshot::Entry* sole) const {
+        return sole && (!own_ || !sole->symbol || *sole->symbol == *own_);
+    }
     Maybe<Out> step(const Atom& atom) {
         if constexpr (std::is_same_v<In, Atom>) {
             return chain_->update(atom);

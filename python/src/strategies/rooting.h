@@ -2,8 +2,9 @@
 // Whatever is done later with the handle, or with others that share its lines, does not reach them.
 //
 // A chain that names its series itself, with pick(), stays as it is. One over bars reads the only bar with
-// prices, which must be of the symbol `own` where one is given; a bar without it gives no value, and one with
-// several series stops the run. A chain that reads no bar, such as every(20), steps on all of them.
+// prices, which must be of the symbol `own` where one is given; a bar without it is passed over, and one with
+// several series stops the run. A chain that reads no bar, such as every(20), steps on all that count for the
+// strategy.
 #pragma once
 
 #include "python/src/feed/input.h"

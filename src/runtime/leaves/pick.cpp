@@ -44,16 +44,27 @@ Pick::Pick(Selector selector, bool sole_fallback)
       selector_(std::move(selector)),
       sole_fallback_(sole_fallback) {}
 
+// What is told of a selector that names something.
+inline const Atom* Pick::find(const Snapshot& snapshot) const {
+    const Atom* atom = selector_.stream ? snapshot.find(selector_) : snapshot.atom_of(*selector_.symbol);
+    if (!atom && selector_.symbol && selector_.stream) atom = snapshot.find_untagged(*selector_.symbol);
+    return atom || !sole_fallback_ ? atom : sole_atom_instead(snapshot, selector_);
+}
+
 const Atom* Pick::update(const Snapshot& snapshot) {
     last_ = nullptr;  // a bar that stops the run leaves no atom of an earlier one behind
     if (selector_.is_empty()) {
         const Snapshot::Entry* sole = sole_entry_or_stop(snapshot);
         return last_ = sole ? &snapshot.atom_of(*sole) : nullptr;
     }
-    last_ = selector_.stream ? snapshot.find(selector_) : snapshot.atom_of(*selector_.symbol);
-    if (!last_ && selector_.symbol && selector_.stream) last_ = snapshot.find_untagged(*selector_.symbol);
-    if (!last_ && sole_fallback_) last_ = sole_atom_instead(snapshot, selector_);
-    return last_;
+    return last_ = find(snapshot);
+}
+
+// Several series are for the update to refuse.
+bool Pick::is_fed_by(const Snapshot& snapshot) const {
+    if (!selector_.is_empty()) return find(snapshot);
+    const auto sole = snapshot.sole_entry();
+    return !sole || *sole;
 }
 
 Slice<Atom> Pick::update_slice(std::span<const Snapshot> snapshots, const Atom** room) {

@@ -25,11 +25,13 @@ public:
     const Atom* update(const Snapshot& snapshot) override;
     Slice<Atom> update_slice(std::span<const Snapshot> snapshots, const Atom** room) override;
     const Atom* value() const override { return last_; }
+    bool is_fed_by(const Snapshot& snapshot) const override;
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = nullptr; }
 
 private:
     Pick(Selector selector, bool sole_fallback);
+    const Atom* find(const Snapshot& snapshot) const;
 
     Selector selector_;
     bool sole_fallback_;
@@ -39,6 +41,8 @@ private:
 // The atom with the time of the bar, which all series share.
 class PickTimed final : public Cloned<PickTimed, Snapshot, Atom> {
 public:
+    PickTimed() : Cloned(Shape{.reads_input = false}) {}  // the bars are those of the series that others read
+
     const Atom* update(const Snapshot& snapshot) override { return last_ = snapshot.timed_atom(); }
     const Atom* value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }

@@ -44,6 +44,9 @@ public:
     }
 
     Maybe<Out> value() const override { return op_->value(); }
+    bool is_fed_by(const In& input) const override {
+        return each_source([&](const auto&... source) { return (source->is_fed_by(input) || ...); });
+    }
     Readiness readiness() const override {
         return op_->readiness(
             each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); }));

@@ -108,6 +108,65 @@ TEST(ResumableRun, TradesLikeTheWholeRunHoweverItIsCut) {
     EXPECT_GT(fills, 10'000u);
 }
 
+// Whether a strategy also trades symbols that it does not name.
+bool takes_what_comes(const Json& strategy) {
+    if (const Json::List* children = strategy["children"].list()) {
+        return std::ranges::any_of(*children,
+                                   [](const Json& child) { return takes_what_comes(child["strategy"]); });
+    }
+    const auto has = [&](std::string_view field) { return is_written(strategy, field); };
+    const bool is_preset =
+        strategy.object()->size() == 1 && is_written(strategy.object()->begin()->second, "root");
+    return !has("universe") && !has("root") && !has("left") && !is_preset;
+}
+
+TEST(ResumableRun, TradesTheSameBesideBarsOfOtherSymbols) {
+    const auto orders = [](const Told& told, const std::vector<bool>& is_own) {
+        std::vector<std::string> lines;
+        for (std::size_t bar = 0; bar < told.lines.size(); ++bar) {
+            if (is_own[bar]) lines.push_back(told.lines[bar].substr(told.lines[bar].find(':')));
+        }
+        return lines;
+    };
+    std::size_t fills = 0, wrong = 0;
+    for (std::uint64_t seed = 0; seed < 2000 && wrong < 10; ++seed) {
+        Dice dice(seed);
+        const RandomDocument random = random_document(dice);
+        if (takes_what_comes(*parse_json(random.text))) continue;
+        const std::vector<Snapshot> own = random_market(dice, 120);
+        std::vector<Snapshot> bars;
+        std::vector<bool> is_own;
+        for (std::size_t i = 0; i < own.size(); ++i) {
+            while (i > 0 && dice.one_in(4)) {
+                bars.push_back(Snapshot());
+                bars.back().push(Symbol("SOL"), StreamId("1h"), {flat(dice.real(9, 11)), {}, {}});
+                is_own.push_back(false);
+            }
+            bars.push_back(own[i]);
+            is_own.push_back(true);
+        }
+        const auto run = [&](std::span<const Snapshot> taken) {
+            PaperWallet account = wallet_with(1000.0);
+            Told told;
+            const auto part = run_part(random.document, taken, account, nullptr);
+            if (!part) return told.lines.push_back(part.error().text()), told;
+            told.add(*part);
+            fills += part->report.fills.size();
+            return told;
+        };
+        const std::vector<std::string> wanted = orders(run(own), std::vector(own.size(), true)),
+                                       got = orders(run(bars), is_own);
+        const auto [there, here] = std::ranges::mismatch(wanted, got);
+        if (here == got.end() && there == wanted.end()) continue;
+        ++wrong;
+        ADD_FAILURE() << "seed " << seed << "\n"
+                      << random.text << "\n"
+                      << (here == got.end() ? "nothing" : *here) << "\nin place of\n"
+                      << (there == wanted.end() ? "nothing" : *there) << "\non bar " << here - got.begin();
+    }
+    EXPECT_GT(fills, 10'000u);
+}
+
 // What a run is asked for after some of its bars belongs to it, however these are cut. It is the same with the last of
 // them as after it, but for a rebalance, whose orders fill on the next bar or at once.
 TEST(ResumableRun, GoesOnFromItsInstructionsHoweverItIsCut) {

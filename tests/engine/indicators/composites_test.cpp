@@ -127,7 +127,7 @@ TEST(Breakout, ComparesTheCloseWithTheBarsBeforeIt) {
     EXPECT_EQ(breakout.up->readiness().stable_bars(), 4u);
     EXPECT_EQ(signals_over(breakout, {bar(10, 8, 9), bar(11, 9, 10), bar(12, 10, 11), bar(13, 11, 12.5),
                                       bar(14, 12, 13), bar(14, 9, 9.5), Snapshot(), bar(9), bar(8)}),
-              (Signals{"-", "-", "-", "up", "in", "down", "-", "-", "down"}));
+              (Signals{"-", "-", "-", "up", "in", "down", "-", "in", "down"}));
 }
 
 TEST(Breakout, ComparesTheCloseWithTheBandsOfItsBar) {

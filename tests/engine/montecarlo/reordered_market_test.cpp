@@ -73,7 +73,7 @@ TEST(ReorderedMarket, KeepsTheReturnsAndTheShapesOfEachSeries) {
         EXPECT_EQ(atom.time, Timestamp{static_cast<std::int64_t>(bar)});
     }
     // A bar without a close doesn't end the path of its series.
-    EXPECT_TRUE(std::isnan(path[6].bar_of(eth)->close));
+    EXPECT_TRUE(std::isnan(path[6].atom_of(eth)->candle->close));
     EXPECT_GT(path[7].bar_of(eth)->close, 900);
     EXPECT_EQ(bars[7].bar_of(eth)->close, 993) << "the market is only lent";
 }

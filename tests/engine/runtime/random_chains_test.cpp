@@ -73,7 +73,10 @@ public:
             if (dice_.one_in(8)) return lifted<Out>(height);
         }
         if constexpr (std::is_arithmetic_v<Out>) {
-            if (dice_.one_in(12)) return over(Latch<Out>{}, grow<Out>(height));
+            if (dice_.one_in(12)) {
+                reads_every_bar_ = true;
+                return over(Latch<Out>{}, grow<Out>(height));
+            }
         }
         if (dice_.one_in(12)) return Unstable<In, Out>(grow<Out>(height));
         return node(As<Out>{}, height);
@@ -81,6 +84,8 @@ public:
 
     // Signals as operands of others and lifted chains keep no saved state.
     bool is_saved() const { return is_saved_; }
+    // Constants, pulses and what fills gaps go by all bars, whatever they carry.
+    bool reads_every_bar() const { return reads_every_bar_; }
 
 private:
     static constexpr bool has_atoms = std::is_same_v<In, Atom> || std::is_same_v<In, Snapshot>;
@@ -108,7 +113,10 @@ private:
         }
     }
     Chain<In, double> leaf(As<double>) {
-        if (dice_.one_in(6)) return Value<In>(100.0);
+        if (dice_.one_in(6)) {
+            reads_every_bar_ = true;
+            return Value<In>(100.0);
+        }
         if constexpr (has_atoms) {
             return dice_.one_of(Ways<double>{
                 [&] { return over(make::field(any_field()), grow<Atom>(dice_.below(2))); },
@@ -125,6 +133,7 @@ private:
         if constexpr (has_atoms) {
             if (dice_.one_in(2)) return over(GetBool{"bool"}, atoms());
         }
+        reads_every_bar_ = true;
         return over<In>(make::every(period()));
     }
     Chain<In, SharedText> leaf(As<SharedText>) {
@@ -146,10 +155,10 @@ private:
             [&] { return over(make::sub(), real(), real()); },
             [&] { return over(make::max(), real(), real()); },
             [&] { return over(make::if_else(), signal(), real(), real()); },
-            [&] { return over(make::bars_since(), signal()); },
+            [&] { return bars_since(height); },
             [&] { return line(height); },
             [&] {
-                return match(over(make::bars_since(), signal()), {0.0, 1.0}, height);
+                return match(bars_since(height), {0.0, 1.0}, height);
             },
             [&] {
                 return match(grow<SharedText>(height), {texts[0], texts[1]}, height);
@@ -175,13 +184,20 @@ private:
     }
     Chain<In, Lines> node(As<Lines>, std::size_t height) {
         if constexpr (has_bars) {
-            if (dice_.one_in(2)) return over(make::adx(period()), grow<Candle>(height));
+            if (dice_.one_in(2)) {
+                reads_every_bar_ = true;
+                return over(make::adx(period()), grow<Candle>(height));
+            }
         }
         return donchian(grow<double>(height), grow<double>(height), period());
     }
     Chain<In, SharedText> node(As<SharedText>, std::size_t height) { return grow<SharedText>(height); }
     Chain<In, Atom> node(As<Atom>, std::size_t height) { return grow<Atom>(height); }
 
+    Chain<In, double> bars_since(std::size_t height) {
+        reads_every_bar_ = true;
+        return over(make::bars_since(), grow<bool>(height));
+    }
     template <class Key>
     Chain<In, double> match(Chain<In, Key> key, std::array<Key, 2> patterns, std::size_t height) {
         return Match<In, Key>(std::move(key),
@@ -209,7 +225,7 @@ private:
     }
 
     Dice dice_;
-    bool shares_lines_, is_saved_ = true;
+    bool shares_lines_, is_saved_ = true, reads_every_bar_ = false;
     std::vector<std::shared_ptr<SharedCell<In>>> multis_;
 };
 
@@ -339,6 +355,30 @@ TYPED_TEST_SUITE(RandomChains, Roots);
 
 TYPED_TEST(RandomChains, GiveTheSameHoweverTheyAreRun) {
     for (std::uint32_t seed = 0; seed < 60 && !this->HasFailure(); ++seed) check<TypeParam>(seed);
+}
+
+// Stocks beside a coin: at weekends their indicators stand still.
+TEST(RandomChains, PassOverBarsThatLackTheirSeries) {
+    Snapshot weekend;
+    weekend.push(Symbol("C"), {}, {Candle{1, 1, 1, 1, 1}, {}, Timestamp{0}});
+    std::size_t checked = 0;
+    for (std::uint32_t seed = 0; seed < 4000 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        Dice dice(seed);
+        Grower<Snapshot> grower(seed, true);
+        const Chain<Snapshot, double> chain = grower.grow<double>(2 + dice.below(4));
+        if (grower.reads_every_bar()) continue;
+        Chain<Snapshot, double> alone = run_of(chain), beside = run_of(chain);
+        for (std::size_t bar = 0; bar < 100; ++bar) {
+            while (dice.one_in(3)) beside->update(weekend);
+            Snapshot input;
+            fill_in(input, dice);
+            const MaybeReal wanted = alone->update(input);
+            ASSERT_TRUE(same_bits(beside->update(input), wanted)) << "on bar " << bar;
+            checked += wanted.has_value();
+        }
+    }
+    EXPECT_GT(checked, 5000u);
 }
 
 }  // namespace

@@ -107,6 +107,39 @@ TEST(Basket, ActsOnItsGateOrOnDemand) {
     }
 }
 
+TEST(Basket, LeavesAloneWhatLacksABar) {
+    Basket strategy = basket_of({{btc, 0, 3, 0.4}, {eth, 0, 2, 0.4}},
+                                {.rules = {}, .selection = best_and_worst(1, 0), .rebalance = signal("1")});
+    const auto orders_on = [&](const Snapshot& bar) {
+        strategy.update(bar);
+        Notebook account;
+        strategy.trade(account);
+        EXPECT_TRUE(strategy.load_state(strategy.save_state()));
+        return account.read();
+    };
+    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})), "buy BTC 0.4; cancel BTC; stop BTC 90");
+    EXPECT_EQ(orders_on(quotes({{eth, 100}})), "close BTC; cancel BTC; buy ETH 0.4; cancel ETH; stop ETH 90")
+        << "BTC was not bought yet, and is no longer wanted";
+    strategy.on_fill(filled(eth, 1, 100));
+    EXPECT_EQ(orders_on(quotes({{btc, 100}})), "stop ETH 90") << "ETH keeps its place";
+    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})),
+              "buy BTC 0.4; cancel BTC; stop BTC 90; close ETH; cancel ETH");
+}
+
+TEST(Basket, ChoosesOnTheNextBarThatHasASymbol) {
+    Basket strategy = basket_of({{btc, 0, 3, 0.4}},
+                                {.rules = {}, .selection = best_and_worst(1, 0), .rebalance = signal("0100")});
+    std::vector<std::string> orders;
+    for (const Snapshot& bar : {quotes({{btc, 100}}), Snapshot(), quotes({{btc, 100}}), quotes({{btc, 100}})}) {
+        strategy.update(bar);
+        Notebook account;
+        strategy.trade(account);
+        ASSERT_TRUE(strategy.load_state(strategy.save_state()));
+        orders.push_back(account.read());
+    }
+    EXPECT_EQ(orders, (std::vector<std::string>{"", "", "buy BTC 0.4; cancel BTC; stop BTC 90", ""}));
+}
+
 TEST(Basket, OfAStrictUniverseWaitsForAllOfIt) {
     const std::vector<Row> rows{{btc, 0, nan, 0.4}, {eth, 0, 1, 0.4}, {sol, 0, none, none}};
     Basket strategy = basket_of(rows, {.rules = {}, .universe = Universe::all_of({btc, eth})});

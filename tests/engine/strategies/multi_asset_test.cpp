@@ -89,7 +89,19 @@ TEST(MultiAsset, GivesEachSymbolItsPosition) {
     strategy.update(quotes({{btc, 110}, {eth, 60}}));
     EXPECT_EQ(orders_of(strategy), "stop BTC 101; target BTC 101; stop ETH 51; target ETH 51");
     strategy.update(quotes({{btc, 110}}));
-    EXPECT_EQ(orders_of(strategy), "stop BTC 101; target BTC 110; stop ETH 51; target ETH 51");
+    EXPECT_EQ(orders_of(strategy), "stop BTC 101; target BTC 110") << "the levels of ETH rest already";
+}
+
+TEST(MultiAsset, ResizesWhatTheBarOfItsGateLacksOnItsNextBar) {
+    MultiAsset strategy = buyer(Universe::floating(), 0, signal("010"));
+    strategy.update(quotes({{btc, 1}, {eth, 1}}));
+    for (const Symbol& symbol : {btc, eth}) strategy.on_fill(filled(symbol, 1, 1));
+    for (const auto& [symbol, orders] :
+         {std::pair(btc, "buy BTC 1"), std::pair(eth, "buy ETH 1"), std::pair(eth, "")}) {
+        strategy.update(quotes({{symbol, 1}}));
+        EXPECT_EQ(orders_of(strategy), orders);
+        ASSERT_TRUE(strategy.load_state(strategy.save_state()));
+    }
 }
 
 }  // namespace

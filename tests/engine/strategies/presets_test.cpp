@@ -1,6 +1,7 @@
 #include "strategies/presets.h"
 
 #include "rules.h"
+#include "runtime/leaves/pick.h"
 
 namespace torvex {
 namespace {
@@ -36,6 +37,30 @@ TEST(Presets, TradeTheirOwnSymbolAlone) {
         PaperWallet account(1000);
         EXPECT_EQ(told(run(*strategy->clone(), bars, account)), fills) << name;
     }
+}
+
+// Signals and the wait for stable ones go by the days, whatever else the run has of the symbol.
+TEST(Presets, TradeDailyBarsBesideHourlyOnes) {
+    const auto days_of_trades = [](std::size_t hours) {
+        std::vector<Snapshot> bars;
+        for (int day = 0; day < 32; ++day) {
+            const Candle candle = flat(10 + std::abs(day % 8 - 4));
+            for (std::size_t hour = 1; hour <= hours; ++hour) {
+                Snapshot& bar = bars.emplace_back();
+                if (hours > 1) bar.push(btc, StreamId("1h"), {candle, {}, {}});
+                if (hour == hours) bar.push(btc, StreamId("1d"), {candle, {}, {}});
+            }
+        }
+        PaperWallet account(1000);
+        const Chain<Snapshot, Atom> daily = Pick::matching({btc, StreamId("1d")});
+        std::string days;
+        for (const BarFill& trade : run(*ma_crossover({btc, daily}, 2, 3)->clone(), bars, account).fills) {
+            days += fill("{} on {}, ", trade.fill.side == Side::buy ? "buy" : "sell", trade.bar / hours);
+        }
+        return days;
+    };
+    EXPECT_EQ(days_of_trades(4), days_of_trades(1));
+    EXPECT_NE(days_of_trades(1), "");
 }
 
 TEST(Presets, RefuseAPeriodOfNothing) {
