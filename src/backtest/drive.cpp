@@ -14,8 +14,15 @@ public:
         : strategy_(strategy), account_(account), bars_(bars), options_(options) {
         report_.initial_equity = account.equity();
         report_.slippage_cost = -account.slippage_cost();
+        report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
+        if (!strategy.is_composite()) return;
+        account.guard_by([this](const std::vector<Fill>& fills) {
+            book(fills);
+            return strategy_.guarded_parts();
+        });
     }
+    ~Run() { account_.guard_by({}); }
 
     void take(const Snapshot& bar) {
         book(advance(account_, bar, symbol_bars_));
@@ -61,7 +68,10 @@ public:
     RunReport finish() {
         report_.attribution = strategy_.take_attribution();
         if (report_.attribution) date(*report_.attribution);
-        report_.carry_coverage = account_.carry_coverage();
+        if (const std::optional<CarryCoverage> all = account_.carry_coverage()) {
+            const CarryCoverage before = *report_.carry_coverage;
+            report_.carry_coverage = {all->wanted - before.wanted, all->seen - before.seen};
+        }
         report_.slippage_cost += account_.slippage_cost();
         return std::move(report_);
     }

@@ -44,6 +44,14 @@ public:
     // Null takes that back.
     virtual void force_rebalance(const std::vector<Symbol>* held_out) = 0;
 
+    // Whether its positions have several owners, and which parts of them are guarded now. All others guard their
+    // positions themselves.
+    virtual bool is_composite() const { return false; }
+    virtual std::span<GuardedPart> guarded_parts() { return {}; }
+
+    // Capital has moved between the parts of a composite strategy, and this one is worth so much now.
+    virtual void set_capital(double /*equity*/) {}
+
     // The closeout of a run has filled, and closed all that the account held for the run if it `was_flattened`. The
     // parts of a composite strategy may still hold something against each other.
     virtual void close_out(bool /*was_flattened*/) {}

@@ -66,10 +66,12 @@ struct Clearing {
     SymbolTable<Flow> crossed;               // for the next open, between the children alone
     Owners stop_owners, take_profit_owners;  // whose triggers rest on the account
     std::vector<ChildRejection> rejections;  // to be handed over
+    std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
 
     std::vector<double> opening_cash;
-    SymbolBars symbol_bars;       // kept from bar to bar
-    std::vector<Symbol> guarded;  // likewise
+    SymbolBars symbol_bars;          // kept from bar to bar
+    std::vector<Symbol> guarded;     // likewise
+    std::vector<GuardedPart> parts;  // that the account was given on this bar
 
     explicit Clearing(std::vector<double> opening_cash);
 
@@ -89,13 +91,15 @@ struct Clearing {
     // Makes a position smaller, unless the child asks for less of it anyway.
     void scale_down(std::size_t row, const Units& most);
 
-    // The requests of a child as positions that its ledger can carry.
-    void settle_requests(std::size_t row, const Wallet& account);
+    // The requests of a child as positions that its ledger can carry. Carry and interest have cost the account money of
+    // which no ledger knows, and left each child the same share of what it has.
+    void settle_requests(std::size_t row, const Wallet& account, double share_left);
 
     // --- what the account is asked for: orders.cpp, triggers.cpp ---
     // Gives what the children have taken over, in place of a part of their orders.
     std::vector<FillShare> submit_orders(Wallet& account);
     void submit_triggers(Wallet& account);
+    std::span<GuardedPart> guard();  // what each child holds, on an account that can guard parts
 
     // --- what comes back: fills.cpp ---
     std::vector<FillShare> on_fill(const Fill& fill);
@@ -119,12 +123,17 @@ struct Clearing {
     Json save() const;
     Status load(const Json& saved);  // a refused state changes nothing
     static constexpr auto saved_fields() {
-        return std::tuple{
-            state("ledgers", &Clearing::ledgers),     state("marks", &Clearing::marks),
-            state("next_pf_id", &Clearing::next_id),  state("pending", &Clearing::waiting),
-            state("protective", &Clearing::triggers), state("protective_owner", &Clearing::stop_owners),
-            state("crossed", &Clearing::crossed),     state("take_profit_owner", &Clearing::take_profit_owners),
-            state("unclaimed", &Clearing::unclaimed), state("told_to_hold", &Clearing::told_to_hold)};
+        return std::tuple{state("ledgers", &Clearing::ledgers),
+                          state("marks", &Clearing::marks),
+                          state("next_pf_id", &Clearing::next_id),
+                          state("pending", &Clearing::waiting),
+                          state("protective", &Clearing::triggers),
+                          state("protective_owner", &Clearing::stop_owners),
+                          state("crossed", &Clearing::crossed),
+                          state("take_profit_owner", &Clearing::take_profit_owners),
+                          state("unclaimed", &Clearing::unclaimed),
+                          state("told_to_hold", &Clearing::told_to_hold),
+                          state("dues", &Clearing::dues)};
     }
 };
 

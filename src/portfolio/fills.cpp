@@ -18,6 +18,8 @@ double sum(const Moves& moves, auto amount) {
 }
 double sum(const Moves& moves) { return sum(moves, std::mem_fn(&Flow::Move::delta)); }
 
+Side side_of(double units) { return units < 0.0 ? Side::sell : Side::buy; }
+
 // What a move trades on a side.
 auto traded_on(Side side) {
     return [side](const Flow::Move& move) { return std::fmax(toward(side, move.delta), 0.0); };
@@ -44,14 +46,30 @@ void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, doubl
 }
 
 // What the children get of an order that the account has filled. Everyone gets what he asked for, but for its new
-// value at the open; and what the account could not carry is missing from those who trade as it did.
+// value at the open; and what the account could not carry is missing from those who wanted more of it, before those
+// who leave a position.
 Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
-    // What the order came to at the open, before the account cut it.
-    const double due = toward(fill.side, std::fmax(fill.requested_units, fill.units));
+    // What the order came to at the open, before the account cut it. A gap can turn a purchase into a sale; where it was
+    // the account's limit that did, it was for a purchase all the same.
+    const bool is_cut =
+        fill.units < fill.requested_units && !is_flat(flow.delta, clearing.position(flow.symbol));
+    const Side side = is_cut ? side_of(flow.delta) : fill.side;
+    const double due = toward(side, std::fmax(fill.requested_units, fill.units));
     Moves parts = flow.moves;
     revalue(parts, clearing, flow.symbol, due);
-    share_out(parts, fill.signed_units() - due, traded_on(fill.side));
+    if (const double missing = fill.signed_units() - due; missing != 0.0) {
+        const auto growth = [&](const Flow::Move& part) {
+            const double before = toward(side, held(part.row)), after = before + toward(side, part.delta);
+            return std::fmax(after - std::fmax(before, 0.0), 0.0);
+        };
+        const double not_grown = std::copysign(std::fmin(std::fabs(missing), sum(parts, growth)), missing);
+        share_out(parts, not_grown, growth);
+        // Those who leave go without the rest only where the account's position was to become smaller. Where they would
+        // have made it larger, siblings have outgrown the account: it falls to them, with what else remains of the fill.
+        const double rest = missing - not_grown, target = clearing.position(flow.symbol) + sum(parts);
+        if (rest * target >= 0.0) share_out(parts, rest, traded_on(side));
+    }
     // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < parts.size(); ++i) {
         auto& [row, part, id] = parts[i];
@@ -145,7 +163,7 @@ std::vector<FillShare> give(Clearing& clearing, const Moves& parts, const Fill& 
     for (const Flow::Move& part : parts) {
         if (is_flat(part.delta)) continue;
         Fill own = fill;
-        own.side = part.delta > 0.0 ? Side::buy : Side::sell;
+        own.side = side_of(part.delta);
         own.units = own.requested_units = std::fabs(part.delta);
         own.commission = all_paying > 0.0 ? fill.commission * paying(part) / all_paying : 0.0;
         own.id = part.id;
@@ -166,9 +184,33 @@ std::optional<Flow> take_flow(Clearing& clearing, const Symbol& symbol, OrderId 
     return is_meant ? clearing.waiting.take(symbol) : std::nullopt;
 }
 
+// The child whose part of a position an order has closed.
+const std::uint64_t* part_owner(const Clearing& clearing, OrderId id) {
+    const auto part = std::ranges::find(clearing.parts, std::optional(id), &GuardedPart::order);
+    return part == clearing.parts.end() ? nullptr : &part->owner;
+}
+
 const std::uint64_t* owner_of(const Clearing& clearing, const Symbol& symbol, OrderKind kind) {
     if (kind == OrderKind::stop) return clearing.stop_owners.find(symbol);
     return kind == OrderKind::take_profit ? clearing.take_profit_owners.find(symbol) : nullptr;
+}
+
+// A trigger that rested on the account has filled. It was for its owner and for all whose own was at the same price.
+Moves set_off(Clearing& clearing, std::uint64_t owner, const Fill& fill) {
+    const auto level = [&](std::uint64_t row) {
+        const Triggers* triggers = clearing.triggers[row].find(fill.symbol);
+        return triggers ? triggers->of(fill.kind) : std::nullopt;
+    };
+    Moves parts;
+    for (std::uint64_t row = 0; row < clearing.ledgers.size(); ++row) {
+        if (row != owner && (!level(owner) || level(row) != level(owner))) continue;
+        // An order that filled short in the meantime can have left a child with less than its trigger was for.
+        const double held = std::fmax(toward(fill.side, -clearing.position(row, fill.symbol)), 0.0);
+        if (held > 0.0) parts.push_back({row, toward(fill.side, held), clearing.next_id.take()});
+    }
+    const double whole = std::fabs(sum(parts));
+    for (Flow::Move& part : parts) part.delta *= std::fmin(fill.units / whole, 1.0);
+    return parts;
 }
 
 }  // namespace
@@ -251,11 +293,10 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     Moves parts;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
         parts = parts_of(*this, *flow, fill);
+    } else if (const std::uint64_t* owner = part_owner(*this, fill.id)) {
+        parts.push_back({*owner, fill.signed_units(), next_id.take()});
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
-        // An order that filled short in the meantime can have left the child with less than its trigger was
-        // for.
-        const double held = std::fmax(toward(fill.side, -position(*owner, symbol)), 0.0);
-        parts.push_back({*owner, toward(fill.side, std::fmin(fill.units, held)), next_id.take()});
+        parts = set_off(*this, *owner, fill);
     } else if (is_flat(position(symbol) + fill.signed_units())) {
         parts = close_all(*this, fill);
     }
@@ -267,16 +308,21 @@ void Clearing::on_reject(const Rejection& rejection) {
     const auto& [id, symbol, error, kind] = rejection;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, id, kind)) {
         turn_down(*flow, error);
+    } else if (const std::uint64_t* owner = part_owner(*this, id)) {
+        rejections.push_back({*owner, rejection});
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, kind)) {
         rejections.push_back({*owner, rejection});
     }
 }
 
-// Where the account refuses an order, the children still trade with each other as far as they can: an exit must
-// not fail because a sibling can't pay for more.
+// Where the account refuses an order, it has filled nothing of it. The children still trade with each other as far as
+// they can: an exit must not fail because a sibling can't pay for more, or holds too much on the other side.
 void Clearing::turn_down(const Flow& flow, WalletError error) {
-    const Moves parts = exchanged(flow);
-    for (std::size_t i = 0; i < parts.size(); ++i) {
+    Fill nothing = exchange_at(flow.symbol, 0.0);
+    nothing.requested_units = std::fabs(flow.delta);
+    Moves parts = parts_of(*this, flow, nothing);
+    if (const double rest = -sum(parts); !is_flat(rest)) share_among_holders(*this, flow.symbol, rest, parts);
+    for (std::size_t i = 0; i < flow.moves.size(); ++i) {
         const auto& [row, delta, id] = flow.moves[i];
         if (is_flat(delta) || !is_flat(parts[i].delta - delta)) reject(row, id, flow.symbol, error);
     }

@@ -88,7 +88,7 @@ Submission send(Wallet& account, const Net& net, double price, double equity, bo
 }  // namespace
 
 Clearing::Clearing(std::vector<double> cash)
-    : triggers(cash.size()), requests(cash.size()), opening_cash(std::move(cash)) {
+    : triggers(cash.size()), requests(cash.size()), dues(cash.size()), opening_cash(std::move(cash)) {
     for (const double own : opening_cash) ledgers.push_back({own});
 }
 
@@ -99,7 +99,15 @@ double Clearing::equity() const {
 }
 
 std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
-    for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account);
+    double equity = 0.0;
+    if (!std::ranges::all_of(requests, &SymbolTable<Request>::empty)) {
+        const double booked = this->equity(), own = account.equity();
+        const bool is_charged =
+            booked > 0.0 && std::fabs(own - booked) > tolerance(booked);  // beyond roundings
+        equity = is_charged ? own : booked;
+        for (std::size_t row = 0; row < ledgers.size(); ++row)
+            settle_requests(row, account, is_charged ? own / booked : 1.0);
+    }
     std::vector<FillShare> claimed = claim_strays();
     SymbolTable<Net> nets = netted(*this, account);
     for (const auto& [symbol, units] : strays()) {
@@ -110,8 +118,6 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     if (nets.empty()) return claimed;
     for (auto& asked : requests) asked.clear();
 
-    // The account's own is less by carry and interest, of which no child knows.
-    const double equity = this->equity();
     const bool is_tight = torvex::is_tight(*this, account, nets, equity);
     std::vector<Net*> queue;  // as they were asked for
     for (auto& [symbol, net] : nets) queue.push_back(&net);

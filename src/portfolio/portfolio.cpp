@@ -26,7 +26,8 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
       shares_(std::move(setup.shares)),
       rebalance_(std::move(setup.rebalance)),
       scale_down_(setup.scale_down),
-      warm_up_(rebalance_->readiness().stable_bars()) {
+      warm_up_(rebalance_->readiness().stable_bars()),
+      moved_(children_.size()) {
     ensure(shares_.empty() || shares_.size() == children_.size(), "a portfolio needs a share for each child");
     for (const Source& share : shares_) warm_up_ = std::max(warm_up_, share->readiness().stable_bars());
     for (const PortfolioChild& child : children_) attribution_.names.push_back(child.name);
@@ -41,8 +42,10 @@ void Portfolio::update(const Snapshot& bar) {
     for (std::size_t row = 0; row < children_.size(); ++row) {
         whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
     }
+    attribution_.moved.insert(attribution_.moved.end(), moved_.begin(), moved_.end());
     if (!has_bar_) return;
     book_->mark_equity(whole);
+    move_capital(clearing_.dues);
     for (Source& share : shares_) share->update(bar);
     rebalance_->update(bar);
     bars_seen_.count = saturating_add(bars_seen_.count, 1);
@@ -69,8 +72,11 @@ void Portfolio::trade(Wallet& account) {
         children_[row].strategy->trade_if_fed(ledger);
     }
     const bool is_due = holds(rebalance_);
-    if (is_due || forced_.is_set()) rebalance(is_due);
+    // What a rebalance leaves owing is missing to the sizes of later bars. On this one it makes positions smaller itself.
+    std::vector<double> owing;
+    if (is_due || forced_.is_set()) owing = rebalance(is_due);
     deliver(clearing_.submit_orders(account), true);
+    if (!owing.empty()) clearing_.dues = std::move(owing);
     clearing_.submit_triggers(account);
     deliver_rejections();
 }
@@ -103,11 +109,13 @@ std::vector<double> Portfolio::weights() const {
     return weights;
 }
 
-void Portfolio::rebalance(bool is_due) {
+std::vector<double> Portfolio::rebalance(bool is_due) {
     const std::vector<double> weights = this->weights();
     const double whole = std::accumulate(weights.begin(), weights.end(), 0.0);
-    if (!(whole > 0.0 && std::isfinite(whole))) return;
-    const std::vector<double> missing = move_cash(clearing_.ledgers, clearing_.marks, weights);
+    if (!(whole > 0.0 && std::isfinite(whole))) return {};
+    std::ranges::fill(clearing_.dues, 0.0);
+    std::vector<double> dues = dues_of(clearing_.ledgers, clearing_.marks, weights);
+    move_capital(dues);
     for (std::size_t row = 0; row < children_.size(); ++row) {
         if (keeps_capital(row)) continue;
         std::vector<Holding> held;
@@ -115,7 +123,18 @@ void Portfolio::rebalance(bool is_due) {
             const double price = clearing_.marks(symbol);
             if (is_due || forced_.covers(symbol)) held.push_back({symbol, units, price});
         }
-        for (const Units& most : scale_down_(held, missing[row])) clearing_.scale_down(row, most);
+        for (const Units& most : scale_down_(held, -dues[row])) clearing_.scale_down(row, most);
+    }
+    return dues;
+}
+
+// As far as there is cash for it. The rest stays owed until the children have sold as much.
+void Portfolio::move_capital(std::span<double> dues) {
+    const std::vector<double> moved = pay(clearing_.ledgers, dues);
+    for (std::size_t row = 0; row < moved.size(); ++row) {
+        if (moved[row] == 0.0) continue;
+        moved_[row] += moved[row];
+        children_[row].strategy->set_capital(clearing_.ledgers[row].equity(clearing_.marks));
     }
 }
 
@@ -144,8 +163,10 @@ void Portfolio::close_out(bool was_flattened) {
     clearing_.told_to_hold = {};
     for (const auto& [symbol, units] : clearing_.unclaimed.held()) clearing_.told_to_hold[symbol] = units;
     if (attribution_.equity.empty()) return;
-    auto last = attribution_.equity.end() - static_cast<std::ptrdiff_t>(children_.size());
+    const auto children = static_cast<std::ptrdiff_t>(children_.size());
+    auto last = attribution_.equity.end() - children;
     for (const Ledger& ledger : clearing_.ledgers) *last++ = ledger.equity(clearing_.marks);
+    std::ranges::copy(moved_, attribution_.moved.end() - children);
 }
 
 std::vector<Units> Portfolio::owned_positions() const {
@@ -163,7 +184,8 @@ std::vector<Units> Portfolio::owned_positions() const {
 }
 
 std::optional<Attribution> Portfolio::take_attribution() {
-    return std::exchange(attribution_, {attribution_.names, {}, {}});
+    std::ranges::fill(moved_, 0.0);
+    return std::exchange(attribution_, {attribution_.names, {}, {}, {}});
 }
 
 void Portfolio::reset() {

@@ -24,6 +24,8 @@ public:
 
     void update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
+    bool is_composite() const override { return true; }
+    std::span<GuardedPart> guarded_parts() override { return clearing_.guard(); }
     bool is_ready() const override;
     std::uint64_t stable_bars() const override;
     void on_fill(const Fill& fill) override;
@@ -55,7 +57,8 @@ private:
 
     bool keeps_capital(std::size_t row) const;
     std::vector<double> weights() const;
-    void rebalance(bool is_due);
+    std::vector<double> rebalance(bool is_due);
+    void move_capital(std::span<double> dues);
     void deliver(const std::vector<FillShare>& orders, bool crossed);
     void deliver_rejections();
 
@@ -71,6 +74,7 @@ private:
     std::uint64_t warm_up_;
     bool has_bar_ = true;  // for a child, or for the weights and the gate; the others only bring prices
     Attribution attribution_;
+    std::vector<double> moved_;  // to each child since the run began
 };
 
 }  // namespace torvex

@@ -23,28 +23,35 @@ std::vector<double> split(double money, std::span<const double> weights) {
     return parts;
 }
 
-std::vector<double> move_cash(std::span<Ledger> ledgers, const Marks& marks, std::span<const double> weights) {
-    std::vector<double> excess;
-    for (const Ledger& ledger : ledgers) excess.push_back(ledger.equity(marks));
-    const std::vector<double> wanted = split(sum(excess), weights);
-    double lacking = 0.0, given = 0.0;
-    for (std::size_t row = 0; row < ledgers.size(); ++row) {
-        excess[row] -= wanted[row];
-        lacking += std::fmax(-excess[row], 0.0);
+std::vector<double> dues_of(std::span<const Ledger> ledgers, const Marks& marks,
+                            std::span<const double> weights) {
+    std::vector<double> equities;
+    for (const Ledger& ledger : ledgers) equities.push_back(ledger.equity(marks));
+    std::vector<double> dues = split(sum(equities), weights);
+    double lacking = 0.0;
+    for (std::size_t row = 0; row < dues.size(); ++row) {
+        dues[row] -= equities[row];
+        lacking += std::fmax(dues[row], 0.0);
     }
-    if (is_flat(lacking)) return std::vector<double>(ledgers.size());
+    return is_flat(lacking) ? std::vector<double>(dues.size()) : dues;
+}
 
-    for (std::size_t row = 0; row < ledgers.size(); ++row) {
-        const double gift = std::clamp(excess[row], 0.0, std::fmax(ledgers[row].cash, 0.0));
-        ledgers[row].cash -= gift;
-        given += gift;
-        if (excess[row] > 0.0) excess[row] -= gift;
+std::vector<double> pay(std::span<Ledger> ledgers, std::span<double> dues) {
+    double lacking = 0.0, given = 0.0;
+    for (const double due : dues) lacking += std::max(due, 0.0);
+    if (is_flat(lacking)) return {};
+    const auto gift = [&](std::size_t row) {
+        return std::clamp(-dues[row], 0.0, std::fmax(ledgers[row].cash, 0.0));
+    };
+    for (std::size_t row = 0; row < dues.size(); ++row) given += gift(row);
+    if (is_flat(given)) return {};
+    std::vector<double> moved;
+    for (std::size_t row = 0; row < dues.size(); ++row) {
+        moved.push_back(dues[row] > 0.0 ? given * (dues[row] / lacking) : -gift(row));
+        ledgers[row].cash += moved[row];
+        dues[row] -= moved[row];
     }
-    for (std::size_t row = 0; row < ledgers.size(); ++row) {
-        if (excess[row] < 0.0) ledgers[row].cash += given * (-excess[row] / lacking);
-        excess[row] = std::fmax(excess[row], 0.0);
-    }
-    return excess;
+    return moved;
 }
 
 std::vector<Units> proportional(std::span<const Holding> held, double missing) {

@@ -14,9 +14,12 @@ inline bool is_weight(double weight) { return weight >= 0.0 && std::isfinite(wei
 // Each child's part of a sum of money. Where the weights come to nothing the first child has all of it.
 std::vector<double> split(double money, std::span<const double> weights);
 
-// Moves cash from the ledgers that are worth more than their part to those that are worth less. Gives what each
-// still has too much, for want of cash.
-std::vector<double> move_cash(std::span<Ledger> ledgers, const Marks& marks, std::span<const double> weights);
+// What each ledger is to be given for its part of the whole, or to give where that is less than nothing.
+std::vector<double> dues_of(std::span<const Ledger> ledgers, const Marks& marks,
+                            std::span<const double> weights);
+
+// Moves cash between the ledgers until it or the dues are used up. Gives what moved, and nothing where none did.
+std::vector<double> pay(std::span<Ledger> ledgers, std::span<double> dues);
 
 struct Holding {
     Symbol symbol;

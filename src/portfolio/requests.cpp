@@ -15,6 +15,9 @@ struct Fitted {
     std::optional<WalletError> error{};  // why it is not what was asked for
 };
 
+// The units that stay while an order goes to its target: none of a position that it turns round, which it ends first.
+double staying(double held, double target) { return held * target > 0.0 ? std::fabs(held) : 0.0; }
+
 // The part of a position that a ledger can carry, by the rules of every account.
 Fitted fitted(double held, double target, double price, const Purse& purse, Ceiling ceiling) {
     Fitted fitted{target};
@@ -25,20 +28,20 @@ Fitted fitted(double held, double target, double price, const Purse& purse, Ceil
         fitted.target = std::fmax(carried, std::fmin(target, 0.0));
         if (fitted.target < target) fitted.error = WalletError::insufficient_funds;
     }
-    const double size = std::fabs(fitted.target), others = purse.gross - std::fabs(held) * price;
+    const double size = std::fabs(fitted.target), kept = staying(held, target);
+    const double others = purse.gross - kept * price;
     if (size > std::fabs(held) && ceiling.is_exceeded(size * price, purse.equity, others)) {
         const double room = (ceiling.multiple * purse.equity - others) / price;
-        const double kept = held * target > 0.0 ? std::fabs(held) : 0.0;
         fitted.target = std::copysign(std::fmax(room, kept), fitted.target);
         if (!fitted.error) fitted.error = WalletError::exposure_limit;
     }
     return fitted;
 }
 
-// What a child can spend beside the orders that it still waits for.
-Purse purse_of(const Clearing& clearing, std::size_t row) {
+// What is left beside the orders that the child still waits for.
+Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means) {
     const Ledger& ledger = clearing.ledgers[row];
-    Purse purse{ledger.cash, ledger.equity(clearing.marks), ledger.gross(clearing.marks)};
+    Purse purse{means.funds, means.equity, ledger.gross(clearing.marks)};
     for (const auto& [symbol, flow] : clearing.waiting) {
         if (clearing.requests[row].find(symbol)) continue;  // which replaces it
         const double price = clearing.marks(symbol), held = ledger.position(symbol);
@@ -51,13 +54,18 @@ Purse purse_of(const Clearing& clearing, std::size_t row) {
 
 // Leaves of the requests of a child what its ledger can carry, those first that make room. Shares of the account
 // are cut to that, and units refused.
-void fit(Clearing& clearing, std::size_t row, const Wallet& account) {
+void fit(Clearing& clearing, std::size_t row, const Means& means, const Wallet& account) {
     const Ledger& ledger = clearing.ledgers[row];
     SymbolTable<Request>& requests = clearing.requests[row];
-    Purse purse = purse_of(clearing, row);
+    Purse purse = purse_of(clearing, row, means);
     std::vector<std::pair<Turn, Symbol>> queue;
+    const auto going = [&](const Symbol& symbol, double target) {
+        const double held = ledger.position(symbol);
+        return (std::fabs(held) - staying(held, target)) * clearing.marks(symbol);
+    };
     for (const auto& [symbol, request] : requests) {
         queue.push_back({{ledger.position(symbol), request.target, request.id}, symbol});
+        purse.gross -= going(symbol, request.target);
     }
     std::ranges::sort(queue);
     for (const auto& [turn, symbol] : queue) {
@@ -67,12 +75,13 @@ void fit(Clearing& clearing, std::size_t row, const Wallet& account) {
         const auto [target, error] = fitted(held, request.target, price, purse, ceiling);
         if (error && (!request.size.is_share_of_account() || is_flat(target - held))) {
             clearing.reject(row, request.id, symbol, *error);
+            purse.gross += going(symbol, request.target);
             requests.erase(symbol);
             continue;
         }
-        request.target = target;
         purse.cash -= (target - held) * price;
-        purse.gross += (std::fabs(target) - std::fabs(held)) * price;
+        purse.gross += (std::fabs(target) - staying(held, request.target)) * price;
+        request.target = target;
     }
 }
 
@@ -101,18 +110,21 @@ void Clearing::scale_down(std::size_t row, const Units& most) {
     }
 }
 
-void Clearing::settle_requests(std::size_t row, const Wallet& account) {
+void Clearing::settle_requests(std::size_t row, const Wallet& account, double share_left) {
     if (requests[row].empty()) return;
     const Ledger& ledger = ledgers[row];
     const double equity = ledger.equity(marks);
+    // What a child owes its siblings is theirs.
+    const double gone = equity * (1.0 - share_left) + std::fmax(-dues[row], 0.0);
+    Means means{ledger.cash - gone, equity - gone, 0.0, account.deployment()};
     for (auto& [symbol, request] : requests[row]) {
-        const double held = ledger.position(symbol), price = marks(symbol);
-        const Means means{ledger.cash, equity, held, account.deployment()};
-        request.target = toward(request.side, units_of(request.size, price, means));
+        const double held = means.position = ledger.position(symbol);
+        request.target = toward(request.side, units_of(request.size, marks(symbol), means));
         const bool is_scaled_down = request.target * held > 0.0 && std::fabs(request.target) > request.most;
         if (is_scaled_down) request.target = std::copysign(request.most, held);
     }
-    if (ledgers.size() > 1) fit(*this, row, account);  // the account itself fits what an only child asks for
+    if (ledgers.size() > 1)
+        fit(*this, row, means, account);  // the account itself fits what an only child asks for
 }
 
 }  // namespace torvex

@@ -14,10 +14,12 @@ double expected(const Clearing& clearing, std::size_t row, const Symbol& symbol)
 struct Trigger {
     std::size_t row;
     double price;
-    Size size;
+    double units;
+    Size size = Size::position_fraction(1.0);
 };
 
-// The trigger of a kind that the price reaches first, among the children on the account's side.
+// The trigger of a kind that the price reaches first, among the children on the account's side. It is for all who have
+// theirs at that price.
 std::optional<Trigger> first_trigger(const Clearing& clearing, const Symbol& symbol, OrderKind kind) {
     const std::size_t rows = clearing.ledgers.size();
     double whole = clearing.unclaimed.position(symbol);
@@ -30,9 +32,13 @@ std::optional<Trigger> first_trigger(const Clearing& clearing, const Symbol& sym
         const std::optional<double> price = triggers ? triggers->of(kind) : std::nullopt;
         const double own = price ? expected(clearing, row, symbol) : 0.0;
         if (!(own * whole > 0.0)) continue;
-        if (first && !(is_fallen_to ? *price > first->price : *price < first->price)) continue;
-        first = {row, *price, is_flat(whole - own) ? Size::position_fraction(1.0) : Size::units(own)};
+        if (first && *price == first->price) {
+            first->units += own;
+        } else if (!first || (is_fallen_to ? *price > first->price : *price < first->price)) {
+            first = {row, *price, own};
+        }
     }
+    if (first && !is_flat(whole - first->units)) first->size = Size::units(first->units);
     return first;
 }
 
@@ -53,6 +59,18 @@ Submission Clearing::protect(std::size_t row, const Symbol& symbol, OrderKind ki
     Triggers& own = triggers[row][symbol];
     (kind == OrderKind::stop ? own.stop : own.take_profit) = price;
     return id;
+}
+
+std::span<GuardedPart> Clearing::guard() {
+    parts.clear();
+    for (std::size_t row = 0; row < ledgers.size(); ++row) {
+        for (const auto& [symbol, own] : triggers[row]) {
+            const double held = position(row, symbol);
+            if (!is_flat(held)) parts.push_back({symbol, row, held, own.stop, own.take_profit});
+        }
+    }
+    std::ranges::sort(parts, {}, [](const GuardedPart& part) { return std::tie(part.symbol, part.owner); });
+    return parts;
 }
 
 void Clearing::submit_triggers(Wallet& account) {

@@ -101,6 +101,12 @@ void Book::mark_equity(double equity) {
     first_update_ = false;
 }
 
+void Book::set_capital(double equity) {
+    equity_peak_ = equity_ > 0.0 ? equity_peak_ * equity / equity_ : equity;
+    cash_ += equity - equity_;
+    equity_ = equity;
+}
+
 std::vector<Units> Book::owned_positions() const {
     std::vector<Units> owned;
     for (const auto& [symbol, held] : positions_) {

@@ -52,6 +52,9 @@ public:
     // The equity as somebody else reckons it, for a book that is given no fills.
     void mark_equity(double equity);
 
+    // Capital was added or taken away, which is neither profit nor loss: the peak moves in proportion.
+    void set_capital(double equity);
+
     std::vector<Units> owned_positions() const;  // in the order of the symbols' texts
 
     void clear() { *this = Book(initial_equity_); }

@@ -35,6 +35,7 @@ template <class Self>
 class StrategyOf : public Strategy {
 public:
     void force_rebalance(const std::vector<Symbol>* held_out) final { forced_.set(held_out); }
+    void set_capital(double equity) final { book_->set_capital(equity); }
     std::vector<Units> owned_positions() const override { return book_->owned_positions(); }
 
     std::uint64_t stable_bars() const override {

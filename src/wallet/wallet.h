@@ -29,6 +29,15 @@ struct CarryCoverage {
     bool operator==(const CarryCoverage&) const = default;
 };
 
+// A part of a position that has several owners, with the prices at which it is to be closed.
+struct GuardedPart {
+    Symbol symbol;
+    std::uint64_t owner;
+    double units;  // signed
+    std::optional<double> stop{}, take_profit{};
+    std::optional<OrderId> order{};  // by which the account closes it
+};
+
 class Wallet {
 public:
     virtual ~Wallet() = default;
@@ -79,6 +88,12 @@ public:
     // Until this is called with nothing, whatever is submitted for such a symbol is about to be replaced by
     // settle_position or flatten. An account whose orders go out at once must not send it.
     virtual void hold_back(std::function<bool(const Symbol&)> /*is_settled_next*/) {}
+
+    // Until this is called with nothing, the account tells on each bar what its market orders have filled, and is given
+    // the parts that are guarded then, in place of the run's own stops and take-profits. An account whose orders rest
+    // elsewhere can't ask in time, and has to do with one of each.
+    using AskParts = std::function<std::span<GuardedPart>(const std::vector<Fill>& filled)>;
+    virtual void guard_by(AskParts /*ask*/) {}
 
     // The account without its settings, costs and reports. A refused state changes nothing.
     virtual Json snapshot_state() const { return {}; }

@@ -54,6 +54,32 @@ def test_weights_read_the_books_of_the_child_and_of_the_portfolio(weights, gate,
     assert all(row == pytest.approx(other) for row, other in zip(read, same, strict=True))
 
 
+# --- one account ---
+
+
+def test_children_that_share_a_symbol_trade_as_they_would_alone():
+    """Without gaps: after one, an order for a share of the account is for other units."""
+    prices = [100.0]
+    for _ in range(500):
+        prices.append(prices[-1] * (1 + random.Random(len(prices)).gauss(0, 0.01)))
+    bars = [{"A": Candle(a, max(a, b) + 0.3, min(a, b) - 0.3, b, 1)} for a, b in zip(prices, prices[1:])]
+    side = "{enter: !%s {lhs: close, rhs: !sma {period: 5}}, exit: !%s {lhs: close, rhs: !sma {period: 9}}, %s}"
+    up = side % ("gt", "lt", "stop_loss: !mul {lhs: peak, rhs: %s}, take_profit: !mul {lhs: entry, rhs: 1.02}")
+    down = side % ("lt", "gt", "stop_loss: !mul {lhs: entry, rhs: %s}")
+    children = [f"{{root: A, sizing: 0.3, long: {up % 0.99}}}", f"{{root: A, sizing: 0.2, long: {up % 0.98}}}",
+                f"{{root: A, sizing: 0.2, short: {down % 1.01}}}", f"{{root: A, sizing: 0.3, short: {down % 1.02}}}"]
+
+    def told(fills):
+        return [(fill.bar, fill.order.kind, fill.order.side, round(fill.order.units, 6), fill.order.price) for fill in fills]
+
+    together = load_spec(f"children: [{', '.join(f'{{strategy: {child}}}' for child in children)}]")
+    fills = together.run(PaperWallet(4000.0), bars).attribution.fills
+    for row, child in enumerate(children):
+        alone = told(load_spec(child).run(PaperWallet(1000.0), bars).fills)
+        assert told(fill for fill in fills if fill.child == row) == alone
+    assert sum(fill.order.kind == "stop" for fill in fills) > 20
+
+
 # --- faults ---
 
 BUILD = "PortfolioSpec::build: "

@@ -7,7 +7,7 @@ import numpy
 import pytest
 import torvex
 from helpers import raises
-from torvex import Fill, Order, RunReport
+from torvex import Candle, Fill, Order, PaperWallet, RunReport, load_spec
 
 BUY = Order("BTC", "buy", 1, 100, id=4, commission=0.5, requested_units=2)
 
@@ -61,7 +61,7 @@ def test_materially_fitted():
 def portfolio_report():
     """A report as a portfolio's run leaves it, from the values that its pickle holds."""
     refusal = (5, 7, "BTC", "insufficient funds for this buy", "stop")
-    children = (["a", "b"], [(1, 0, BUY, True)], [60.0, 40.0, 61.0, 42.0])
+    children = (["a", "b"], [(1, 0, BUY, True)], [60.0, 40.0, 61.0, 42.0], [0.0, 0.0, 3.0, -3.0])
     details = ([refusal], children, (8, 6), [("ETH", -2.0, 30.0)])
     return torvex._rebuild_run_report([100, 103], 100, [Fill(0, BUY)], None, details)
 
@@ -78,6 +78,7 @@ def test_attribution():
     attribution = portfolio_report().attribution
     assert repr(attribution) == "Attribution(children=[a, b], bars=2, fills=1)"
     assert (attribution.child_count, attribution.equity) == (2, [[60.0, 40.0], [61.0, 42.0]])
+    assert attribution.moved == [[0.0, 0.0], [3.0, -3.0]]
     assert attribution.child_equity(1) == [40.0, 42.0]
     with raises(IndexError, "child index 2 out of range (portfolio has 2 children)"):
         attribution.child_equity(2)
@@ -94,6 +95,17 @@ def test_reports_pickle_whole():
     assert pickle.dumps(again) == pickle.dumps(report)  # all of it, whether or not Python can read it
 
 
-def test_older_pickles_of_four_fields():
+def test_older_pickles():
     report = torvex._rebuild_run_report([1.0], 1.0, None, 3)
     assert (report.ruin_bar, report.rejections, report.attribution) == (3, [], None)
+    report = torvex._rebuild_run_report([1.0], 1.0, None, None, ([], (["a"], [], [1.0]), None, []))
+    assert report.attribution.moved == [[0.0]]
+
+
+def test_each_run_tells_of_its_own_bars_how_many_had_a_carry_rate():
+    wallet = PaperWallet(1000.0)
+    wallet.set_costs_for("A", {"carry": {"funding": {"column": "funding_rate"}}})
+    for _ in range(2):
+        report = load_spec("!buy_and_hold {root: A}").run(wallet, [{"A": Candle(9, 9, 9, 9, 1)}] * 5)
+        assert report.carry_coverage == (3, 0)
+        wallet.reset()

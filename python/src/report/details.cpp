@@ -23,7 +23,7 @@ Ref pickled(const std::vector<T>& values) {
     return to_python(tuples);
 }
 Ref pickled(const Attribution& attribution) {
-    return tuple_of(attribution.names, pickled(attribution.fills), attribution.equity);
+    return tuple_of(attribution.names, pickled(attribution.fills), attribution.equity, attribution.moved);
 }
 template <class T>
 Ref pickled(const std::optional<T>& value) {
@@ -71,8 +71,14 @@ OpenPosition open_leg(PyObject* tuple) {
     return {symbol, units, entry_price};
 }
 Attribution attribution(PyObject* tuple) {
-    auto [names, fills, equity] = parts_of<std::vector<std::string>, Ref, std::vector<double>>(tuple);
-    return {std::move(names), each(fills, child_fill), std::move(equity)};
+    std::vector<Ref> items = items_of(tuple);
+    if (items.size() == 3)
+        items.push_back(to_python(std::vector<double>()));  // an older one knows of no capital
+    auto [names, fills, equity, moved] =
+        parts_of<std::vector<std::string>, Ref, std::vector<double>, std::vector<double>>(
+            to_python(items).get());
+    moved.resize(equity.size());
+    return {std::move(names), each(fills, child_fill), std::move(equity), std::move(moved)};
 }
 CarryCoverage carry_coverage(PyObject* tuple) {
     const auto [wanted, seen] = parts_of<std::uint64_t, std::uint64_t>(tuple);

@@ -33,12 +33,13 @@ std::string write_child(const ChildFill& fill) {
 
 std::size_t child_count(const Attribution& attribution) { return attribution.names.size(); }
 
-std::vector<std::vector<double>> equity(const Attribution& attribution) {
+// One value a child, for each bar.
+template <std::vector<double> Attribution::* values>
+std::vector<std::vector<double>> rows(const Attribution& attribution) {
     std::vector<std::vector<double>> rows(attribution.bars());
-    for (std::size_t bar = 0; bar < rows.size(); ++bar) {
-        for (std::size_t child = 0; child < child_count(attribution); ++child) {
-            rows[bar].push_back(attribution.equity_of(child, bar));
-        }
+    auto value = (attribution.*values).begin();
+    for (std::vector<double>& row : rows) {
+        for (std::size_t child = 0; child < child_count(attribution); ++child) row.push_back(*value++);
     }
     return rows;
 }
@@ -107,8 +108,12 @@ const ClassRow& class_row<Attribution>() {
                            "fills",
                            "Every `ChildFill`, in the order of booking. One fill of the account may be shared "
                            "by several children, and what children traded with each other has none."),
-                       property<equity>("equity",
-                                        "For each bar, the equity of each child: `equity[bar][child]`.")},
+                       property<rows<&Attribution::equity>>(
+                           "equity", "For each bar, the equity of each child: `equity[bar][child]`."),
+                       property<rows<&Attribution::moved>>(
+                           "moved",
+                           "Likewise, how much of it rebalances have given the child since the run began, or taken\n"
+                           "where it is negative. What is left is what the child began with and has earned.")},
         .slots = {repr<write_attribution>()},
     };
     return row;

@@ -121,8 +121,8 @@ const ClassRow& class_row<PortfolioBuilder>() {
             "Each strategy trades its part of the capital as if that were an account of its own. All begin together, once the\n"
             "signals and sizes of every one are stable. What they want of one symbol goes to the account as one order, and\n"
             "what one of them sells while another buys changes hands between them, at the next open and free of commission.\n"
-            "Of their stops on a symbol, and likewise of their take-profits, the one that the price reaches first rests on the\n"
-            "account. A position that others outweigh on the other side has neither meanwhile.\n\n"
+            "Their stops and take-profits fill as they would alone. A real account has room for one of each on a symbol: the one\n"
+            "that the price reaches first, and none for a position that others outweigh on the other side.\n\n"
             "A portfolio never changes: each method gives a new one, and every run begins anew.",
         .constructor = constructor<"", make>(),
         .methods =

@@ -39,23 +39,53 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, std::vector<Fill>&
     }
     sort_by_turn(queue);
     Exposure exposure(account, Mark::open);
+    // The first half of an order that turns a position round only ends it, and so makes room before anything grows. An
+    // order for units may be refused whole, and leaves what is held.
+    const auto make_room = [&](const Due& due, double share) {
+        const auto& [symbol, kind, id, open, held, target] = due.order;
+        const bool ends_first = held * target < 0.0 && due.size.is_share_of_account() && is_price(open);
+        if (queue.size() < 2 || !ends_first) return;
+        const double whole = account.position(symbol);
+        exposure.leave(share * open * (std::fabs(whole) - std::fabs(whole - held)));
+    };
+    for (const Due& due : queue) make_room(due, 1.0);
     for (const Due& due : queue) {
+        make_room(due, -1.0);
         execute(desk, due.order, exposure, due.size.is_share_of_account(), filled);
     }
 }
 
-void fill_protective_orders(Desk& desk, std::span<const Fed> fed, Exposure& exposure,
+using Parts = std::optional<std::span<GuardedPart>>;
+
+void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& parts, Exposure& exposure,
                             std::vector<Fill>& filled) {
     Account& account = desk.account;
-    if (account.protective.empty()) return;
+    if (account.protective.empty() && (!parts || parts->empty())) return;
     std::vector<Due> queue;
+    const auto add = [&](const Symbol& symbol, const Protective::Fired& fired, OrderId id) {
+        queue.push_back({{symbol, fired.kind, id, fired.price, fired.position, 0.0}, fired.order.size});
+    };
     for (const auto& [symbol, quote] : fed) {
         const Protective* legs = account.protective.find(*symbol);
         if (!legs) continue;
-        const auto fired = legs->fired(quote->bar, desk.guarded(*symbol));
-        if (!fired) continue;
-        queue.push_back(
-            {{*symbol, fired->kind, fired->order.id, fired->price, fired->position, 0.0}, fired->order.size});
+        Protective others;
+        if (parts) {
+            others = *legs;
+            others.drop(desk.is_own());
+            legs = &others;
+        }
+        if (const auto fired = legs->fired(quote->bar, desk.guarded(*symbol)))
+            add(*symbol, *fired, fired->order.id);
+    }
+    for (GuardedPart& part : parts.value_or(std::span<GuardedPart>())) {
+        const Quote* quote = account.bars.find(part.symbol);
+        if (!quote || quote->bar_number != account.bar_number) continue;
+        const auto leg = [](double level) {
+            return ProtectiveOrder{level, Size::position_fraction(1.0), {}, {}};
+        };
+        const Protective legs{part.stop.transform(leg), part.take_profit.transform(leg)};
+        const auto fired = legs.fired(quote->bar, {part.units, part.units});
+        if (fired) add(part.symbol, *fired, *(part.order = account.next_id.take()));
     }
     sort_by_turn(queue);
     for (auto& [order, size, side] : queue) {
@@ -163,8 +193,10 @@ std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
     store(bars);
     holding_costs_.charge(desk_, fed_);
     fill_market_orders(desk_, fed_, filled);
+    Parts parts;
+    if (ask_parts_) parts = ask_parts_(std::exchange(filled, {}));
     Exposure exposure(desk_.account, Mark::close);
-    fill_protective_orders(desk_, fed_, exposure, filled);
+    fill_protective_orders(desk_, fed_, parts, exposure, filled);
     fill_limits(desk_, fed_, exposure, filled);
     if (breaches_maintenance(desk_)) liquidate(desk_, filled);
     ++desk_.account.bar_number;

@@ -2,7 +2,7 @@
 
 namespace torvex {
 
-OtherPositions Exposure::beside(const Symbol& symbol) {
+OtherPositions& Exposure::all() {
     if (!all_) {
         all_.emplace();
         for (const auto& [held, units] : account_.positions) {
@@ -11,8 +11,12 @@ OtherPositions Exposure::beside(const Symbol& symbol) {
             all_->gross += std::fabs(value);
         }
     }
+    return *all_;
+}
+
+OtherPositions Exposure::beside(const Symbol& symbol) {
     const double own = value_of(symbol);
-    return {all_->value - own, all_->gross - std::fabs(own)};
+    return {all().value - own, all().gross - std::fabs(own)};
 }
 
 void Exposure::moved(const Symbol& symbol, const OtherPositions& rest) {

@@ -17,10 +17,14 @@ public:
 
     OtherPositions beside(const Symbol& symbol);
 
+    // What is about to go is no exposure beside other orders. It counts again once it is its own order's turn.
+    void leave(double gross) { all().gross -= gross; }
+
     // A fill has moved the symbol, beside which the rest is as it was.
     void moved(const Symbol& symbol, const OtherPositions& rest);
 
 private:
+    OtherPositions& all();
     double value_of(const Symbol& symbol) const {
         return account_.position(symbol) * account_.price(symbol, mark_);
     }

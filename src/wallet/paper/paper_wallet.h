@@ -58,6 +58,7 @@ public:
     // refusals.
     void begin_run(std::span<const Units> owned) override;
     void end_run() override { desk_.end_run(); }
+    void guard_by(AskParts ask) override { ask_parts_ = std::move(ask); }
 
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
@@ -84,6 +85,7 @@ private:
     Desk desk_;
     HoldingCosts holding_costs_;
     std::vector<Fed> fed_;  // the bar being fed, each symbol once
+    AskParts ask_parts_;
 };
 
 }  // namespace torvex

@@ -205,6 +205,32 @@ TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
     }
 }
 
+// What a child owes stays owed. Or it would buy back what it has sold for its siblings.
+TEST(Portfolio, BringsTheCapitalOfChildrenThatResizeToTheWeights) {
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10", .resize = "1"},
+                      {.name = "b", .enter_long = "10", .resize = "1", .symbol = eth}},
+                     {.shares = {{constant_source(3), constant_source(1)}}, .rebalance = signal("0010")});
+    PaperWallet account(2000);
+    const RunReport report = run(portfolio, std::vector(7, quotes({{btc, 100}, {eth, 50}})), account);
+    EXPECT_EQ(
+        told(*report.attribution),
+        "1: a buys 10 BTC at 100; 1: b buys 20 ETH at 50; 3: b sells 10 ETH at 50; 4: a buys 5 BTC at 100");
+    const auto last = [](const std::vector<double>& rows) { return std::vector(rows.end() - 2, rows.end()); };
+    EXPECT_EQ(last(report.attribution->equity), (std::vector{1500.0, 500.0}));
+    EXPECT_EQ(last(report.attribution->moved), (std::vector{500.0, -500.0}));
+}
+
+// Each bar takes a tenth of what is held, of which no fill tells.
+TEST(Portfolio, SizesItsChildrenByWhatCarryHasLeft) {
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10", .resize = "0001"}, {.name = "b", .enter_long = "10"}});
+    PaperWallet account = wallet_with(2000, {.bar_year_fraction = 0.1});
+    account.set_costs_for(btc, {.carry = AnnualRate{1.0, {}, {}}});
+    EXPECT_EQ(told(*run(portfolio, bars_of(btc, {100, 100, 100, 100, 100}), account).attribution),
+              "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 4: a sells 2 BTC at 100");
+}
+
 // Each child keeps what it earns while the weights are what the children are worth, which the clone has to read
 // in books of its own.
 TEST(Portfolio, ClonesTheBooksOfItsChildrenWithTheWeightsThatReadThem) {
@@ -239,12 +265,58 @@ TEST(Portfolio, IsBroughtBackFromOutside) {
     }
 }
 
+// Without a run that it can ask, an account has one stop and one take-profit on a symbol, as real ones do.
 TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
-    const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
-                                              {.name = "b", .enter_long = "10", .stop = 90, .target = 140}});
-    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 85, 100, 135}), 2000),
-              "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 2: b sells 10 BTC at 85, stop; "
-              "4: a sells 10 BTC at 135, take_profit");
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
+                                        {.name = "b", .enter_long = "10", .stop = 90, .target = 140},
+                                        {.name = "c", .enter_long = "10", .stop = 90, .target = 130}});
+    PaperWallet account(3000);
+    SymbolBars symbol_bars;
+    for (const Snapshot& bar : bars_of(btc, {100, 100, 85, 100, 135})) {
+        for (const Fill& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
+        portfolio.update(bar);
+        portfolio.trade(account);
+    }
+    const std::string all = told(*portfolio.take_attribution());
+    EXPECT_EQ(
+        all.substr(all.find("2: ")),
+        "2: b sells 10 BTC at 85, stop; 2: c sells 10 BTC at 85, stop; 4: a sells 10 BTC at 135, take_profit");
+}
+
+// As each would alone, though their positions are one on the account.
+TEST(Portfolio, LetsEachChildOutAtItsOwnLevel) {
+    const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 95},
+                                              {.name = "b", .enter_long = "10", .stop = 90},
+                                              {.name = "c", .enter_long = "10", .stop = 95, .target = 104},
+                                              {.name = "d", .enter_long = "10", .stop = 50, .target = 103},
+                                              {.name = "e", .enter_short = "10", .size = 5}});
+    const Snapshot quiet = quotes({{btc, 100}}), wild = quotes({{btc, bar(100, 105, 85, 88)}});
+    const std::string told = children_of(portfolio, std::vector{quiet, quiet, wild}, 5000);
+    EXPECT_EQ(told.substr(told.find("2: ")),
+              "2: a sells 10 BTC at 95, stop; 2: b sells 10 BTC at 90, stop; 2: c sells 10 BTC at 95, stop; "
+              "2: d sells 10 BTC at 103, take_profit");
+}
+
+// The bear's short has outgrown what the account can carry.
+TEST(Portfolio, LetsAChildOutThoughItsSiblingsHoldTooMuch) {
+    const Portfolio portfolio = portfolio_of(
+        {{.name = "bear", .enter_short = "10"}, {.name = "bull", .enter_long = "10", .exit_long = "001"}},
+        {.weights = {2, 1}});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 140, 140}), 3000),
+              "1: bear sells 20 BTC at 100; 1: bull buys 10 BTC at 100; "
+              "3: bull sells 10 BTC at 140, crossed; 3: bear buys 10 BTC at 140, crossed");
+}
+
+// The account sells in place of the purchase that the children want together.
+TEST(Portfolio, KeepsTheSidesOfItsChildrenWhereTheAccountIsCut) {
+    Portfolio portfolio = portfolio_of({{.name = "up"}, {.name = "down"}});
+    ASSERT_TRUE(portfolio.load_state(*parse_json(
+        R"({"inner":{"ledgers":[{"cash":0,"positions":{"BTC":10}},{"cash":9,"positions":{"BTC":-5}}],"pending":{"BTC":
+            {"symbol":"BTC","legs":[[0,20,5],[1,-10,6]],"market_delta":10}}}})")));
+    Fill cut = filled(btc, -5, 100);
+    cut.requested_units = 10;
+    portfolio.on_fill(cut);
+    EXPECT_EQ(told(*portfolio.take_attribution()), "0: up buys 5 BTC at 100; 0: down sells 10 BTC at 100");
 }
 
 // An order must neither trade what siblings hold, nor be refused again and again for want of its costs.
@@ -465,6 +537,7 @@ TEST(Portfolio, AllocatesNothingOnAQuietBar) {
     const auto step = [&](int bars) {
         for (int i = 0; i < bars; ++i) {
             for (const Fill& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
+            portfolio.guarded_parts();
             portfolio.update(bar);
             portfolio.trade(account);
         }

@@ -55,6 +55,9 @@ const Conditions conditions[] = {
     {"free", {}, {}},
     {"costs", {}, dear},
     {"margin", {.leverage = 2, .maintenance_margin = 0.2}, dear},
+    {"carry",
+     {.leverage = 2, .margin_rate = 0.1, .bar_year_fraction = 0.01},
+     {.carry = AnnualRate{0.1, {}, {}}}},
 };
 
 PaperWallet opened(const Conditions& conditions) {
@@ -125,7 +128,8 @@ TEST_P(PortfolioLaws, TheChildrenTogetherAreTheAccount) {
         auto fill = report.fills.begin();
         auto child_fill = children.fills.begin();
         std::vector<SymbolTable<double>> held(children.names.size());
-        SymbolTable<double> left;
+        SymbolTable<double> left, prices;
+        std::vector cash(children.equity.begin(), children.equity.begin() + children.names.size());
         for (std::size_t bar = 0; bar < bars.size(); ++bar) {
             for (; fill != report.fills.end() && fill->bar == bar; ++fill) {
                 left[fill->fill.symbol] += fill->fill.signed_units();
@@ -134,13 +138,23 @@ TEST_P(PortfolioLaws, TheChildrenTogetherAreTheAccount) {
                 const Fill& order = child_fill->fill;
                 left[order.symbol] -= order.signed_units();
                 held[child_fill->child][order.symbol] += order.signed_units();
+                cash[child_fill->child] -= order.signed_units() * order.price + order.commission;
             }
+            bars[bar].each_symbol(
+                [&](const Symbol& symbol, const Atom& atom) { prices[symbol] = atom.candle->close; });
             for (const auto& [symbol, units] : left) ASSERT_NEAR(units, 0, 1e-6) << bar << " " << symbol.str();
             for (const auto& [symbol, units] : held[0]) ASSERT_GT(units, -1e-6) << bar << " " << symbol.str();
             for (const auto& [symbol, units] : held[2]) ASSERT_LT(units, 1e-6) << bar << " " << symbol.str();
             double whole = 0;
-            for (std::size_t row = 0; row < children.names.size(); ++row) whole += children.equity_of(row, bar);
-            ASSERT_NEAR(whole, report.equity_curve[bar], 1e-5) << bar;
+            for (std::size_t row = 0; row < children.names.size(); ++row) {
+                const double equity = children.equity_of(row, bar);
+                double earned = cash[row];
+                for (const auto& [symbol, units] : held[row]) earned += units * prices[symbol];
+                ASSERT_NEAR(earned, equity - children.moved[bar * children.names.size() + row], 1e-5) << bar;
+                whole += equity;
+            }
+            const bool is_charged = GetParam().settings.bar_year_fraction.has_value();
+            ASSERT_NEAR(is_charged ? 0.0 : whole - report.equity_curve[bar], 0, 1e-5) << bar;
         }
         ASSERT_EQ(child_fill, children.fills.end());
     }

@@ -69,6 +69,10 @@ TEST(Book, IsMarkedBarByBar) {
     book->mark_equity(0);
     book->mark_equity(10);
     EXPECT_EQ(figures(), "10 10100 -0.99901 -") << "nothing has no return";
+    book->set_capital(1000);
+    EXPECT_EQ(figures(), "1000 1010000 -0.99901 -") << "moved capital is neither profit nor loss";
+    book->mark_equity(1100);
+    EXPECT_EQ(figures(), "1100 1010000 -0.998911 0.1");
 }
 
 TEST(Book, TellsWhatItHolds) {

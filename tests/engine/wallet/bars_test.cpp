@@ -247,6 +247,18 @@ TEST(MarketOrders, ThatMakeAPositionSmallerMakeRoomForOthers) {
               "buy 5 BTC at 100, market 3; sell 5 ETH at 100, market 2");
 }
 
+// Of an order that turns a position round, the half that ends it does so. Or a pair that has lost would come back with one
+// leg cut to what the old other one leaves.
+TEST(MarketOrders, ThatTurnPositionsRoundMakeRoomForEachOther) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    hold(wallet, eth, -5, 100);
+    wallet.set(btc, Side::sell, Size::value_fraction(0.5));
+    wallet.set(eth, Side::buy, Size::value_fraction(0.5));
+    EXPECT_EQ(told(advance(wallet, {{btc, flat(60)}, {eth, flat(110)}})),
+              "sell 11.25 BTC at 60, market 2; buy 8.409091 ETH at 110, market 3");
+}
+
 TEST(Limits, WaitForTheirPriceHoweverSmallItIs) {
     PaperWallet wallet(1000);
     wallet.set_limit(btc, Side::buy, Size::units(1e9), 4e-9);
