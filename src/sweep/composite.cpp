@@ -44,11 +44,11 @@ Stretch::Stretch(const RunSlice& slice)
       fills(slice.fills.begin(), slice.fills.end()),
       held(slice.positions.held()) {}
 
-Composite::Composite(const Market& market, const PaperWallet& account)
+Composite::Composite(const Market& market, const AccountSettings& account)
     : market_(market),
-      costs_(account.costs()),
-      report_{.equity_curve = {}, .initial_equity = account.funds()},
-      worth_(account.funds()) {}
+      costs_(account.costs_on(market)),
+      report_{.equity_curve = {}, .initial_equity = account.cash},
+      worth_(account.cash) {}
 
 void Composite::follow(const Stretch& run) {
     // Nobody trades on the bars of a gap, so nothing is held there.
@@ -56,21 +56,17 @@ void Composite::follow(const Stretch& run) {
     next_bar_ = run.first_bar;
     Holdings leading;
     for (const auto& [symbol, units] : run.held) leading[symbol].units = units;
-    double share = turn_to(leading, run.initial_equity);
+    const double share = turn_to(leading, run.initial_equity);
 
-    std::span<const BarFill> ahead = run.fills;
-    for (const double equity : run.equity) {
-        const auto next = std::ranges::upper_bound(ahead, next_bar_++, {}, &BarFill::bar);
-        const std::span<const BarFill> fills(ahead.begin(), next);
-        ahead = {next, ahead.end()};
-        worth_ = std::max(share * equity - excess_commission(fills, share), 0.0);
-        if (!fills.empty()) share = share_of_run(worth_, equity);
-        for (const auto& [bar, fill] : fills) {
+    Follower account(costs_, share, run.equity, run.fills, run.first_bar);
+    for (; account.next(); ++next_bar_) {
+        for (const auto& [bar, fill] : account.fills()) {
             Held& position = leading[fill.symbol];
             position.move(fill.signed_units());
-            trade(fill, share * position.units);
+            trade(fill, account.share() * position.units);
         }
-        if (worth_ <= 0.0 && !report_.ruin_bar) report_.ruin_bar = report_.equity_curve.size();
+        worth_ = account.worth();
+        if (worth_ == 0.0 && !report_.ruin_bar) report_.ruin_bar = report_.equity_curve.size();
         report_.equity_curve.push_back(worth_);
     }
 }
@@ -104,18 +100,6 @@ double Composite::turn_to(const Holdings& leading, double equity) {
               share * change.leading);
     }
     return share;
-}
-
-// What the fills of a run cost an account of another size beyond its share of what the run has paid: a commission that
-// doesn't grow with the trade.
-double Composite::excess_commission(std::span<const BarFill> fills, double share) const {
-    double excess = 0.0;
-    for (const auto& [bar, fill] : fills) {
-        const double units = share * fill.units;
-        excess += costs_.find(fill.symbol)->commission.commission(units * fill.price, units) -
-                  share * fill.commission;
-    }
-    return excess;
 }
 
 // Like a fill, but as much of it as it takes to hold so many units.

@@ -1,10 +1,8 @@
-// What a member of a panel earned out of sample, as one account. It follows the runs that the folds have chosen: it
-// holds its share of whatever they hold, trades the difference where one fold follows another, and pays each time
-// what a trade of its own size costs.
+// What a member of a panel earned out of sample, as one account. It follows the runs that the folds have chosen, and
+// trades what they hold differently where one fold follows another.
 #pragma once
 
-#include "evaluation/account_settings.h"
-#include "metrics/run_slice.h"
+#include "sweep/follower.h"
 
 namespace torvex {
 
@@ -21,8 +19,8 @@ struct Stretch {
 
 class Composite {
 public:
-    // The bars that all the runs were over, and the account as each of them opened it.
-    Composite(const Market& market, const PaperWallet& account);
+    // The bars that all the runs were over, and the account that each of them opened.
+    Composite(const Market& market, const AccountSettings& account);
 
     void follow(const Stretch& run);
 
@@ -34,11 +32,10 @@ private:
     using Holdings = SymbolTable<Held>;
 
     double turn_to(const Holdings& leading, double equity);
-    double excess_commission(std::span<const BarFill> fills, double share) const;
     void trade(Fill fill, double target);
 
     const Market& market_;
-    SymbolTable<TradingCosts> costs_;
+    MarketCosts costs_;
     RunReport report_;
     double worth_;
     Holdings held_;               // what is open alone

@@ -150,6 +150,7 @@ Status rank(Sweep& sweep, const RankBy& by) {
     if (by.smoothing) {
         sweep.plateau = plateau_size(sweep.grid, ranking->smoothed, by.better(), by.smoothing->scales);
     }
+    sweep.ranked = std::ranges::count_if(ranking->keys, &MaybeReal::has_value);
     sweep.rows = best_first(ranking->keys, by.better());
     sweep.smoothed = std::move(ranking->smoothed);
     sweep.choices = std::move(ranking->choices);

@@ -36,6 +36,7 @@ struct Sweep {
     std::vector<std::size_t> rows;                   // the points in their order
 
     // Of a ranked sweep alone, and for each point or member where there are several.
+    std::size_t ranked = 0;  // points with a value to rank them by; the others come last
     std::vector<SmoothedKey> smoothed = {};
     std::optional<std::size_t> plateau = {};
     std::vector<std::optional<DemeanedScore>> demeaned = {};

@@ -48,7 +48,8 @@ public:
             const Result<RunReport> report = trials_.run(pair, stop);
             if (!report) return std::unexpected(report.error());
             Slicer slicer(*report);
-            for (const std::size_t fold : uses_.at(pair)) judge(fold, pair, slicer);
+            Beginner beginner(trials_.account, trials_.members[pair.member].market);
+            for (const std::size_t fold : uses_.at(pair)) judge(fold, pair, slicer, beginner);
             return {};
         };
         return trials_.each(
@@ -56,11 +57,8 @@ public:
     }
 
     // Of a member, fold after fold.
-    Result<RunReport> composite(std::size_t member) const {
-        const Market& market = trials_.members[member].market;
-        const Result<PaperWallet> account = trials_.account.open(market);
-        if (!account) return std::unexpected(account.error());
-        Composite composite(market, *account);
+    RunReport composite(std::size_t member) const {
+        Composite composite(trials_.members[member].market, trials_.account);
         for (const auto& fold : stretches_) {
             if (fold[member]) composite.follow(*fold[member]);
         }
@@ -68,7 +66,7 @@ public:
     }
 
 private:
-    void judge(std::size_t number, const Trials::Pair& pair, Slicer& slicer) {
+    void judge(std::size_t number, const Trials::Pair& pair, Slicer& slicer, Beginner& beginner) {
         FoldResult& fold = folds_[number];
         const BarRange in_sample = clock_.bars_of(pair.member, fold.range.in_sample),
                        out_of_sample = clock_.bars_of(pair.member, fold.range.out_of_sample);
@@ -76,11 +74,11 @@ private:
         if (fold.winner == pair.point && (in_sample.size() > 0 || !trials_.is_panel)) {
             slicer.go_to(in_sample.start);
             const RunSlice slice = Slicer(slicer).cut(in_sample.start, in_sample.end);
-            fold.in_sample[pair.member] = metrics_of(slice, trials_.metrics);
+            fold.in_sample[pair.member] = metrics_of(beginner.follow(slice), trials_.metrics);
         }
         if (fold.traded_by(pair.member) == pair.point && out_of_sample.size() > 0) {
             const RunSlice slice = Slicer(slicer).cut(out_of_sample.start, out_of_sample.end);
-            fold.out_of_sample[pair.member] = metrics_of(slice, trials_.metrics);
+            fold.out_of_sample[pair.member] = metrics_of(beginner.follow(slice), trials_.metrics);
             stretches_[number][pair.member] = Stretch(slice);
         }
     }
@@ -217,9 +215,7 @@ SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional
     Winners winners(trials, walk.clock, walk.folds);
     if (SearchStatus run = winners.run(stop); !run) return std::unexpected(std::move(run.error()));
     for (std::size_t member = 0; member < trials.members.size(); ++member) {
-        Result<RunReport> composite = winners.composite(member);
-        if (!composite) return std::unexpected(std::move(composite.error()));
-        walk.composites.push_back(std::move(*composite));
+        walk.composites.push_back(winners.composite(member));
         walk.judged.push_back(metrics_of(walk.composites.back(), trials.metrics));
     }
     return walk;

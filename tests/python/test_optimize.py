@@ -70,6 +70,16 @@ def test_windows_are_judged_one_by_one():
     assert sweep.metric_columns == [("returns.total_pct", "returns.total_pct")]
 
 
+def test_one_lucky_window_makes_nobody_the_best():
+    rule = "{root: BTC, long: {enter: !gt {lhs: close, rhs: !param ABOVE}, exit: !lt {lhs: close, rhs: !param ABOVE}}}"
+    settings = dict(snapshots=BARS[::-1], best_by="sharpe", windowed=30)
+    always, once = optimize(rule, grid=[{"ABOVE": [98.5, 0]}], **settings)
+    assert always.values == {"ABOVE": 0}
+    assert always.metrics["risk_adjusted.sharpe"] < once.metrics["risk_adjusted.sharpe"]
+    with pytest.warns(UserWarning, match="no point of the grid can be ranked by `risk_adjusted.sharpe`"):
+        optimize(rule, grid=[{"ABOVE": [98.5]}], **settings)
+
+
 def test_a_panel_is_ranked_together():
     panel = {
         "BTC": BARS,

@@ -200,6 +200,14 @@ void warn_of_unread(const Trials& trials) {
                            : fill("Its placeholders are `{}`.", joined(read, "`, `"))));
 }
 
+void warn_of_no_ranking(const Sweep& sweep) {
+    if (!sweep.settings.best_by || sweep.ranked > 0) return;
+    warn(fill(
+        "no point of the grid can be ranked by `{}`, so the rows are in its order and `best` is only the first. A "
+        "point needs a value for at least half of its windows or members, and an account that is never ruined",
+        sweep.settings.best_by->metric.row().key));
+}
+
 Ref optimize(Arguments& arguments) {
     const Asked asked(arguments);
     const std::optional<FoldSizes> folds = read_fold_sizes(asked.walkforward);
@@ -241,8 +249,9 @@ Ref optimize(Arguments& arguments) {
     if (!folds) {
         const bool with_costs = names_costs(asked, best_by, columns);
         const SweepSettings settings{std::move(columns), best_by, asked.windowed.value_or(0), with_costs};
-        return new_object(SweepResult(
-            found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }))));
+        Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));
+        warn_of_no_ranking(ranked);
+        return new_object(SweepResult(std::move(ranked)));
     }
     WalkForward walk =
         found(run_watched(interrupt, [&] { return walk_forward(trials, best_by, *folds, interrupt.stop()); }));
@@ -264,18 +273,19 @@ Functions optimize_functions() {
         "for all of them.\n\n"
         "- `best_by` names the metric to rank by, of `metric_names` or any other. With `windowed` bars\n"
         "  each run is judged window by window, and `risk_aversion` is what a deviation between windows\n"
-        "  costs it.\n"
+        "  costs it. A point with a value for less than half of them is not ranked.\n"
         "- `smooth` ranks each point by its neighbours, too: \"box:1\" by those one step away on every\n"
         "  axis, and \"triangle:2\" or \"gaussian:1\" the less the further away. `smooth_scale` says how\n"
         "  far apart values are (\"log\", or \"SLOW:linear\"), `smooth_min_support` from 0 to 1 how much\n"
         "  of a neighbourhood it takes.\n"
         "- `walkforward=(500, 100)` chooses on 500 bars and trades the choice on the 100 that follow,\n"
-        "  over and over. A third number is a gap between them. Without `best_by` every fold takes the\n"
-        "  first point of the grid.\n"
+        "  over and over. A third number is a gap between them, in which nothing is held. Without `best_by`\n"
+        "  every fold takes the first point of the grid. Where one fold follows another, what their\n"
+        "  choices hold differently is traded, and costs what such a trade costs.\n"
         "- `panel` is a dict of several streams of bars in place of `snapshots`. One set of values is\n"
         "  chosen for all; with `shrink=True` each member may depart from it, as far as it has good\n"
         "  reason. `panel_axis` names the placeholder that stands for each member's key, such as its\n"
-        "  symbol.\n"
+        "  symbol. Members with less than half the bars of the median one have no say.\n"
         "- `cash`, `leverage`, `max_gross`, `margin_rate`, `maintenance_margin` and `costs` are those of\n"
         "  the account that each run opens, see `PaperWallet`.\n\n"
         "`jobs` is the number of threads, or else as many as there are cores; the result is always the\n"

@@ -133,6 +133,10 @@ TEST(WalkForward, PaysFixedFeesInFull) {
     fresh.account = trials.account;
     const RunReport account = *fresh.run({0, 0}, nobody_stops);
     EXPECT_NEAR(walk.composites[0].equity_curve.back() / account.equity_curve.back(), 1.0, 0.01);
+    // And so does the choice, which is one between accounts that begin with their fold.
+    const std::uint64_t first = walk.folds[0].range.out_of_sample.size();
+    EXPECT_NEAR(1.0 + *(*walk.folds[0].out_of_sample[0])["returns.total"],
+                account.equity_curve[first + 5] / 1000.0, 0.01);
 }
 
 TEST(WalkForward, WithoutARankingTakesTheFirstPoint) {
