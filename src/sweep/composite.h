@@ -1,40 +1,48 @@
-// What a member of a panel earned out of sample: the stretches of its runs, one behind the other, as one account.
+// What a member of a panel earned out of sample, as one account. It follows the runs that the folds have chosen: it
+// holds its share of whatever they hold, trades the difference where one fold follows another, and pays each time
+// what a trade of its own size costs.
 #pragma once
 
-#include "metrics/metrics.h"
+#include "evaluation/account_settings.h"
+#include "metrics/run_slice.h"
 
 namespace torvex {
 
 // Some bars of a run, which is gone.
 struct Stretch {
-    // Trades of positions that were open before the stretch count as opened on its first bar.
     explicit Stretch(const RunSlice& slice);
 
-    std::vector<double> equity;
+    std::uint64_t first_bar;
     double initial_equity;
-    std::vector<BarFill> fills;  // and trades, by the bars of the stretch
-    Blotter blotter;
+    std::vector<double> equity;
+    std::vector<BarFill> fills;
+    std::vector<Units> held;  // before the first of the bars
 };
 
-// Each stretch is scaled to begin with what the ones before it have left, and its trades with it.
 class Composite {
 public:
-    explicit Composite(double cash) : cash_(cash) {}
+    // The bars that all the runs were over, and the account as each of them opened it.
+    Composite(const Market& market, const PaperWallet& account);
 
-    void append(Stretch stretch);
+    void follow(const Stretch& run);
 
-    std::span<const double> equity() const { return equity_; }
-    const std::vector<BarFill>& fills() const { return fills_; }
-    double cash() const { return cash_; }
-
-    // Its trades are those of the stretches: where one ends, nothing is bought or sold.
-    Metrics metrics(const MetricSettings& settings) const;
+    // Counts the bars that were followed. What is traded between two folds fills on the first bar of the second, at
+    // the closes before it.
+    RunReport report() && { return std::move(report_); }
 
 private:
-    double cash_;
-    std::vector<double> equity_;
-    std::vector<BarFill> fills_;
-    Blotter blotter_;
+    using Holdings = SymbolTable<Held>;
+
+    double turn_to(const Holdings& leading, double equity);
+    double excess_commission(std::span<const BarFill> fills, double share) const;
+    void trade(Fill fill, double target);
+
+    const Market& market_;
+    SymbolTable<TradingCosts> costs_;
+    RunReport report_;
+    double worth_;
+    Holdings held_;               // what is open alone
+    std::uint64_t next_bar_ = 0;  // of the market
 };
 
 }  // namespace torvex

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "metrics/returns.h"
+#include "sweep/composite.h"
 #include "sweep/fold_scores.h"
 #include "sweep/readiness.h"
 
@@ -55,12 +56,15 @@ public:
     }
 
     // Of a member, fold after fold.
-    Composite composite(std::size_t member) {
-        Composite composite(trials_.account.cash);
-        for (auto& fold : stretches_) {
-            if (fold[member]) composite.append(std::move(*fold[member]));
+    Result<RunReport> composite(std::size_t member) const {
+        const Market& market = trials_.members[member].market;
+        const Result<PaperWallet> account = trials_.account.open(market);
+        if (!account) return std::unexpected(account.error());
+        Composite composite(market, *account);
+        for (const auto& fold : stretches_) {
+            if (fold[member]) composite.follow(*fold[member]);
         }
-        return composite;
+        return std::move(composite).report();
     }
 
 private:
@@ -147,13 +151,13 @@ std::size_t FoldResult::traded_by(std::size_t member) const {
 std::optional<PanelBreadth> WalkForward::breadth() const {
     std::vector<KeyedSeries> series(composites.size());
     for (std::size_t member = 0; member < composites.size(); ++member) {
-        const Composite& composite = composites[member];
         for (const FoldResult& fold : folds) {
             const BarRange bars = clock.bars_of(member, fold.range.out_of_sample);
             const auto times = clock.times_of(member).subspan(bars.start, bars.size());
             series[member].keys.insert(series[member].keys.end(), times.begin(), times.end());
         }
-        per_bar_returns(composite.equity(), composite.cash(), series[member].values);
+        const RunReport& composite = composites[member];
+        per_bar_returns(composite.equity_curve, composite.initial_equity, series[member].values);
     }
     return breadth_of(series, 30);
 }
@@ -183,8 +187,10 @@ SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional
     Winners winners(trials, walk.clock, walk.folds);
     if (SearchStatus run = winners.run(stop); !run) return std::unexpected(std::move(run.error()));
     for (std::size_t member = 0; member < trials.members.size(); ++member) {
-        walk.composites.push_back(winners.composite(member));
-        walk.judged.push_back(walk.composites.back().metrics(trials.metrics));
+        Result<RunReport> composite = winners.composite(member);
+        if (!composite) return std::unexpected(std::move(composite.error()));
+        walk.composites.push_back(std::move(*composite));
+        walk.judged.push_back(metrics_of(walk.composites.back(), trials.metrics));
     }
     return walk;
 }

@@ -101,7 +101,7 @@ struct Whole {
     static std::uint64_t oos_bars(const Result& result) { return result.walk->sizes.out_of_sample; }
     static std::uint64_t embargo_bars(const Result& result) { return result.walk->sizes.embargo; }
     static std::uint64_t prefix_skip(const Result& result) { return result.walk->clock.skipped(); }
-    static double cash(const Result& result) { return result.walk->composites.front().cash(); }
+    static double cash(const Result& result) { return result.walk->composites.front().initial_equity; }
     static std::string written_sizes(const Result& result) {
         return fill("is={}, oos={}, embargo={}", is_bars(result), oos_bars(result), embargo_bars(result));
     }
@@ -122,14 +122,11 @@ struct Whole {
     }
 };
 
-Ref list_of_equity(const Composite& composite) {
-    return list_of(composite.equity().size(), [&](std::size_t i) { return to_python(composite.equity()[i]); });
-}
-Ref composite_equity(const WalkForwardResult& result) {
-    return list_of_equity(result.walk->composites.front());
+const std::vector<double>& composite_equity(const WalkForwardResult& result) {
+    return result.walk->composites.front().equity_curve;
 }
 std::vector<BarFill> composite_fills(const WalkForwardResult& result) {
-    return result.walk->composites.front().fills();
+    return result.walk->composites.front().fills;
 }
 Metrics composite_metrics(const WalkForwardResult& result) { return result.walk->judged.front(); }
 std::string write_result(const WalkForwardResult& result) {
@@ -142,11 +139,12 @@ std::string write_result(const WalkForwardResult& result) {
 const std::string& member(const MemberComposite& composite) {
     return composite.walk->members[composite.member];
 }
-Ref equity(const MemberComposite& composite) { return list_of_equity(*composite.operator->()); }
-std::vector<BarFill> fills(const MemberComposite& composite) { return composite->fills(); }
+const std::vector<double>& equity(const MemberComposite& composite) { return composite->equity_curve; }
+std::vector<BarFill> fills(const MemberComposite& composite) { return composite->fills; }
 Metrics metrics(const MemberComposite& composite) { return composite.walk->judged[composite.member]; }
 std::string write_composite(const MemberComposite& composite) {
-    return fill("MemberComposite(member={}, bars={})", quoted(member(composite)), composite->equity().size());
+    return fill("MemberComposite(member={}, bars={})", quoted(member(composite)),
+                composite->equity_curve.size());
 }
 
 const std::vector<std::string>& members(const PanelWalkForwardResult& result) { return result.walk->members; }
@@ -239,8 +237,8 @@ const ClassRow& class_row<WalkForwardResult>() {
                  "composite_equity", "What an account was worth that traded each fold's winner out of sample."),
              property<composite_fills>(
                  "composite_fills",
-                 "What it filled. A fold carries the positions that its winner had already, and\n"
-                 "leaves those that it still has: neither is a fill."),
+                 "What it filled. Where one fold follows another it trades what their winners hold\n"
+                 "differently, at the closes before the first bar of the second."),
              property<composite_metrics>("composite_metrics")}),
         .slots = list_slots<&WalkForwardResult::folds, write_result>(),
     };
