@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <map>
-#include <unordered_set>
 
 #include "base/text.h"
 #include "metrics/returns.h"
 #include "sweep/composite.h"
 #include "sweep/fold_scores.h"
+#include "sweep/readiness.h"
 
 namespace torvex {
 namespace {
@@ -90,38 +90,6 @@ private:
     std::vector<std::vector<std::optional<Stretch>>> stretches_;  // of each fold, those of the members
 };
 
-// The first bar of a market, and with it the first of each symbol that comes later.
-Snapshot opening_of(const Market& market) {
-    Snapshot opening;
-    std::unordered_set<Symbol> met;
-    for (const Snapshot& bar : market.bars()) {
-        if (met.empty()) opening = bar;
-        bar.each_symbol([&](const Symbol& symbol, const Atom& atom) {
-            if (met.insert(symbol).second && !opening.atom_of(symbol)) opening.push(symbol, {}, atom);
-        });
-        if (met.size() == market.series().size()) break;
-    }
-    return opening;
-}
-
-// The bars that the slowest strategy of the grid takes to get ready.
-SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {
-    std::vector<Snapshot> openings;
-    for (const PanelMember& member : trials.members) openings.push_back(opening_of(member.market));
-    std::atomic<std::uint64_t> most = 0;
-    const auto count = [&](const Trials::Pair& pair) -> Status {
-        const Result<std::uint64_t> bars = trials.stable_bars(pair, openings[pair.member]);
-        if (!bars) return std::unexpected(bars.error());
-        for (std::uint64_t known = most; known < *bars && !most.compare_exchange_weak(known, *bars);) {
-        }
-        return {};
-    };
-    if (SearchStatus status = trials.each(count, stop); !status) {
-        return std::unexpected(std::move(status.error()));
-    }
-    return most;
-}
-
 Result<Clock> clock_of(const Trials& trials, std::uint64_t readiness) {
     if (trials.is_panel) return Clock::of_panel(trials.members, readiness);
     return Clock::of_stream(trials.members.front().market.bars().size(), readiness);
@@ -147,6 +115,12 @@ std::size_t bytes_a_point(const Trials& trials, const FoldSizes& sizes) {
     return bytes;
 }
 
+std::unexpected<Refusal> nothing_to_choose_by(Metric metric) {
+    return refuse(
+        fill("--best-by `{}` has no value in any fold, whatever the grid point: there is nothing to choose by",
+             metric.row().key));
+}
+
 // The choices of all folds, each by what it knows.
 SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& walk,
                         const std::atomic<bool>& stop) {
@@ -154,12 +128,7 @@ SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& wal
     for (const FoldResult& fold : walk.folds) ranges.push_back(fold.range);
     FoldScores scores(trials, walk.clock, ranges, by);
     if (SearchStatus status = scores.fill(stop); !status) return status;
-    if (!scores.any()) {
-        return refuse(
-            fill("--best-by `{}` has no value in any fold, whatever the grid point: there is nothing to choose "
-                 "by",
-                 by.metric.row().key));
-    }
+    if (!scores.any()) return nothing_to_choose_by(by.metric);
     std::vector<Status> chosen(walk.folds.size());
     const auto choose_in = [&](std::size_t fold) {
         chosen[fold] = choose(trials.grid, scores[fold], by, walk.folds[fold]);
@@ -194,6 +163,7 @@ std::optional<PanelBreadth> WalkForward::breadth() const {
 SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional<RankBy>& best_by,
                                        const FoldSizes& sizes, const std::atomic<bool>& stop) {
     Status status = trials.check();
+    if (status && best_by && is_cost(best_by->metric)) status = nothing_to_choose_by(best_by->metric);
     if (status) status = trials.grid.expect_room(bytes_a_point(trials, sizes));
     if (status && trials.is_panel) status = check_times(trials.members);
     if (!status) return std::unexpected(std::move(status.error()));
@@ -205,7 +175,7 @@ SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional
     const Result<std::vector<Fold>> folds = folds_of(trials, *clock, sizes);
     if (!folds) return std::unexpected(folds.error());
 
-    WalkForward walk{trials.grid, trials.names(), sizes, std::move(*clock), {}, {}, {}};
+    WalkForward walk{trials.grid, trials.names(), trials.keys(), sizes, std::move(*clock), {}, {}, {}};
     for (const Fold& fold : *folds) walk.folds.push_back({fold, 0});
     if (best_by) {
         if (SearchStatus chosen = choose_all(trials, *best_by, walk, stop); !chosen) {

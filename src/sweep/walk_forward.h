@@ -26,6 +26,7 @@ struct FoldResult {
 struct WalkForward {
     Grid grid;
     std::vector<std::string> members;  // of the panel; none for a single stream
+    std::vector<Params> keys;          // what each of them has beside the values of a point
     FoldSizes sizes;
     Clock clock;
     std::vector<FoldResult> folds;

@@ -18,6 +18,7 @@ template <class Fold>
 struct Of {
     static std::uint64_t number(const Fold& fold) { return fold.fold; }
     static Ref values(const Fold& fold) { return values_of(*fold.walk, fold->winner); }
+    static Json params(const Fold& fold) { return fold.walk->grid.params(fold->winner); }
     static Ref in_sample(const Fold& fold) { return range(fold->range.in_sample); }
     static Ref out_of_sample(const Fold& fold) { return range(fold->range.out_of_sample); }
     static MaybeReal smoothed(const Fold& fold) { return fold->smoothed ? fold->smoothed->value : MaybeReal(); }
@@ -26,8 +27,7 @@ struct Of {
     }
 
     static Ref values_of(const WalkForward& walk, std::size_t point) {
-        const std::vector<std::optional<Json>> values = walk.grid.row(point);
-        return dict_of(walk.grid.columns(), [&](std::size_t i) { return values[i]; });
+        return values_in(walk.grid.columns(), walk.grid.params(point));
     }
     static Ref range(const BarRange& range) { return tuple_of(range.start, range.end); }
     static std::string written_ranges(const Fold& fold) {
@@ -75,6 +75,9 @@ Ref member_winners(const PanelFold& fold) {
         checked(PyDict_SetItem(winners.get(), to_python(fold.walk->members[member]).get(), values.get()));
     }
     return winners;
+}
+Ref member_params(const PanelFold& fold) {
+    return member_params_of(*fold.walk, [&](std::size_t member) { return fold->traded_by(member); });
 }
 std::vector<std::string> departed(const PanelFold& fold) {
     std::vector<std::string> departed;
@@ -207,6 +210,7 @@ const ClassRow& class_row<WalkForwardFold>() {
         .properties =
             {property<Fold::number>("fold", "The number of the fold; the first is 0."),
              property<Fold::values>("values", "The values that won, by the names of the result's columns."),
+             property<Fold::params>("params", "All that the winner sets, as `load_spec` takes it."),
              property<Fold::in_sample>("is_range", "The bars that the fold chose on, as `(start, end)`."),
              property<Fold::out_of_sample>("oos_range", "The bars that it then traded."),
              property<is_metrics>("is_metrics", "What the winner was worth on the bars that it was chosen on."),
@@ -253,6 +257,7 @@ const ClassRow& class_row<PanelFold>() {
         .properties =
             {property<Fold::number>("fold"),
              property<Fold::values>("values", "The winning parameter set, as `{axis: value}`."),
+             property<Fold::params>("params", "All that the winner sets, as `load_spec` takes it."),
              property<Fold::in_sample>("is_range",
                                        "In-sample range on the panel's shared clock, `(start, end)`."),
              property<Fold::out_of_sample>("oos_range",
@@ -268,6 +273,10 @@ const ClassRow& class_row<PanelFold>() {
                  "Under `shrink=`, whether the members wanted the same in this fold, as far as its\n"
                  "own bars tell."),
              property<member_winners>("member_winners", "Under `shrink=`, the values that each member traded."),
+             property<member_params>(
+                 "member_params",
+                 "What `load_spec` takes to trade each member as the fold did, with its key where `panel_axis=`\n"
+                 "wants it."),
              property<departed>("departed", "The members that traded other values than the fold's own."),
              property<Fold::smoothed>(
                  "is_smoothed",
