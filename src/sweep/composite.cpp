@@ -14,9 +14,6 @@ const Candle& bar_before(std::span<const Snapshot> bars, std::uint64_t bar, cons
     return *last;
 }
 
-// What an account holds of a run that it follows, where it is worth so much.
-double share_of_run(double worth, double equity) { return equity > 0.0 ? worth / equity : 0.0; }
-
 // From what an account holds to its share of what a run holds.
 struct Change {
     Symbol symbol;

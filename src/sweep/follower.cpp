@@ -22,7 +22,7 @@ bool Follower::next() {
     worth_ = share_ * equity_.front();
     for (const BarFill& fill : filled_) worth_ -= excess_commission(costs_, fill.fill, share_);
     worth_ = std::max(worth_, 0.0);
-    if (!filled_.empty()) share_ = equity_.front() > 0.0 ? worth_ / equity_.front() : 0.0;
+    if (!filled_.empty()) share_ = share_of_run(worth_, equity_.front());
     equity_ = equity_.subspan(1);
     return true;
 }

@@ -10,6 +10,9 @@ namespace torvex {
 
 using MarketCosts = SymbolTable<TradingCosts>;
 
+// How much of a run's positions an account can hold that is worth so much.
+inline double share_of_run(double worth, double equity) { return equity > 0.0 ? worth / equity : 0.0; }
+
 class Follower {
 public:
     // The account has a share of the run's equity before the first of its bars.
