@@ -69,9 +69,9 @@ SearchResult<Sweep> sweep(const Trials& trials, SweepSettings settings, const st
     }
 
     Sweep sweep{trials.grid, trials.names(), trials.keys(), std::move(settings), {}, {}};
-    sweep.judgements.resize(trials.grid.size());
-    // All at once it would keep an interruption waiting. It is too little for more than one thread.
-    const auto make_room = [&](std::size_t point) { sweep.judgements[point] = judges.room(); };
+    // All at once it would keep an interruption waiting, so this is a loop of one thread.
+    sweep.judgements.reserve(trials.grid.size());
+    const auto make_room = [&](std::size_t) { sweep.judgements.push_back(judges.room()); };
     parallel_for(trials.grid.size(), stop, make_room, 1);
     const auto judge = [&](const Trials::Pair& pair) {
         return judges.judge(pair, sweep.judgements[pair.point], stop);
