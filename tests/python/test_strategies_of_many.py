@@ -147,6 +147,16 @@ def test_an_order_waits_over_a_row_without_prices():
     assert trades(leaves, rows) == [(1, "A", 10), (4, "A", -10)]
 
 
+def test_rows_without_prices_are_passed_over():
+    """As a frame has them that was joined to another: the rule trades as if they were not there."""
+    average = sma(close(), 3)
+    rule = Strategy("A").long_on(close() > average, close() < average)
+    closes = [10, 9, 8, 9, 10, 11, 10, 8, 7, 8, 9, 10]
+    gappy = [price for pair in zip(closes, [float("nan")] * len(closes)) for price in pair]
+    expected = [(2 * bar, symbol, units) for bar, symbol, units in trades(rule, {"close": closes})]
+    assert trades(rule, {"close": gappy}) == expected != []
+
+
 def test_a_bar_without_prices_steps_no_rule():
     rising = BASKET.scored_by(lambda symbol: close().diff()).top_bottom(1, 0)
     snapshots = bars(A=[100, 101, 102])

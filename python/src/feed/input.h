@@ -21,6 +21,9 @@ public:
     // At most kSlice bars, which lie there until the next are asked for.
     Bars slice(std::size_t at, std::size_t count);
 
+    // Whether a row lacks all prices. Runs pass it by.
+    bool has_blank_rows();
+
 private:
     Column close_;
     std::optional<Column> open_, high_, low_, volume_;

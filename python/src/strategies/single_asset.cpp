@@ -47,8 +47,10 @@ Ref run_over_frame(const Builder& self, Arguments& arguments) {
     FrameBars bars(self.symbol, arguments.take_object());
     return run(wallet, bars, [&](double equity) {
         Builder over_frame = self;
-        each_chain(static_cast<TradeRules&>(over_frame.rules),
-                   [&](auto& rule) { over_rows(rule, bars.rows()); });
+        if (!bars.rows().has_blank_rows()) {
+            each_chain(static_cast<TradeRules&>(over_frame.rules),
+                       [&](auto& rule) { over_rows(rule, bars.rows()); });
+        }
         std::unique_ptr<Strategy> strategy = over_frame.build(equity);
         if (strategy->shape().reads_more)
             warn_of_bare_rows("a rule of this strategy", "A MultiAssetStrategy runs over");
