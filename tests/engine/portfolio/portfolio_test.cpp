@@ -265,22 +265,48 @@ TEST(Portfolio, IsBroughtBackFromOutside) {
     }
 }
 
-// Without a run that it can ask, an account has one stop and one take-profit on a symbol, as real ones do.
+// Without a run that it can ask, an account has one stop and one take-profit on a symbol, as real ones do. What else a
+// bar has reached is sold after it.
 TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
-    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
-                                        {.name = "b", .enter_long = "10", .stop = 90, .target = 140},
-                                        {.name = "c", .enter_long = "10", .stop = 90, .target = 130}});
-    PaperWallet account(3000);
-    SymbolBars symbol_bars;
-    for (const Snapshot& bar : bars_of(btc, {100, 100, 85, 100, 135})) {
-        for (const Fill& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
-        portfolio.update(bar);
-        portfolio.trade(account);
+    const struct {
+        Candle fall;
+        const char* fills;
+    } rows[] = {
+        {flat(85),
+         "2: b sells 10 BTC at 85, stop; 2: c sells 10 BTC at 85, stop; 4: a sells 10 BTC at 135, take_profit"},
+        {bar(100, 100, 79, 100),
+         "2: b sells 10 BTC at 90, stop; 2: c sells 10 BTC at 90, stop; 3: a sells 10 BTC at 100"},
+    };
+    for (const auto& [fall, fills] : rows) {
+        Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
+                                            {.name = "b", .enter_long = "10", .stop = 90, .target = 140},
+                                            {.name = "c", .enter_long = "10", .stop = 90, .target = 130}});
+        PaperWallet account(3000);
+        SymbolBars symbol_bars;
+        for (const Candle& candle : {flat(100), flat(100), fall, flat(100), flat(135)}) {
+            const Snapshot bar = quotes({{btc, candle}});
+            for (const Fill& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
+            portfolio.update(bar);
+            portfolio.trade(account);
+        }
+        const std::string all = told(*portfolio.take_attribution());
+        EXPECT_EQ(all.substr(all.find("2: ")), fills);
     }
-    const std::string all = told(*portfolio.take_attribution());
-    EXPECT_EQ(
-        all.substr(all.find("2: ")),
-        "2: b sells 10 BTC at 85, stop; 2: c sells 10 BTC at 85, stop; 4: a sells 10 BTC at 135, take_profit");
+}
+
+TEST(Portfolio, ReportsWhatItsChildrenWereRefused) {
+    const auto refusals = [](std::initializer_list<Child> children) {
+        Portfolio portfolio = portfolio_of(children);
+        PaperWallet account(2000);
+        std::string refusals;
+        for (const auto& [bar, refused] : run(portfolio, bars_of(btc, {0, 0, 100}), account).rejections) {
+            refusals += fill("{}: {} {}; ", bar, refused.symbol.str(), text(refused.error));
+        }
+        return refusals;
+    };
+    const Child child{.name = "a", .enter_long = "110"};
+    EXPECT_EQ(refusals({child, {.name = "b"}}), refusals({child}));
+    EXPECT_NE(refusals({child}), "");
 }
 
 // As each would alone, though their positions are one on the account.
