@@ -35,7 +35,7 @@ void Transfers::start(std::size_t id, Request request, Pause pause) {
 
 std::optional<Transfers::Ended> Transfers::next() {
     for (; !entries_.empty(); wait()) {
-        const bool stops = should_stop();
+        const bool stops = should_stop();  // may take long, and must not hold up the end of the process
         const LibraryCall call;
         if (!connections_) return end(entries_.begin(), network_error("this machine has no libcurl.so.4"));
         if (stops) return end(entries_.begin(), network_error("stopped"));
