@@ -13,6 +13,8 @@ struct SingleAssetRules : TradeRules {
 
 class SingleAsset final : public StrategyOf<SingleAsset>, public SingleAssetRules {
 public:
+    using Rules = SingleAssetRules;
+
     // The position and the book are those that the rules read, if they read any.
     SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book,
                 Joint<Position> position = Joint<Position>());
@@ -26,9 +28,9 @@ public:
     static constexpr std::string_view kind = "single";
     static constexpr auto fields() {
         return std::tuple_cat(TradeRules::fields(), std::tuple{part("rebalance", &SingleAssetRules::rebalance),
-                                                             part("position", &SingleAsset::position_),
-                                                             part("book", &SingleAsset::book_),
-                                                             state("bars_seen", &SingleAsset::bars_seen_)});
+                                                               part("position", &SingleAsset::position_),
+                                                               part("book", &SingleAsset::book_),
+                                                               state("bars_seen", &SingleAsset::bars_seen_)});
     }
 
 private:
