@@ -31,7 +31,7 @@ public:
     bool follow_redirect();
 
 private:
-    static constexpr std::size_t kMostBytes = 64 << 20;  // no provider sends a tenth of it
+    static constexpr std::size_t kMostBytes = 64 << 20;  // several times what any provider sends
 
     Status write_headers();
     std::string reason_of(CURLcode code) const;
