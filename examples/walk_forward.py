@@ -28,3 +28,8 @@ for fold in walk:
 
 earned = walk.composite_metrics
 print(f"\nWho had chosen anew every 40 days had {earned['run']['final_equity']:,.0f} of 10,000 in the end.")
+
+# The last choice is the one to trade from here on.
+account = t.PaperWallet(10_000.0)
+t.load_spec(rule, params=walk[-1].params).run(account, days)
+print(f"The last choice, {walk[-1].params}, holds {account.position('GOLD'):.1f} units of gold today.")
