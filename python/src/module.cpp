@@ -1,4 +1,5 @@
 // The module: everything that Python sees of torvex, registered in one order.
+#include "base/library.h"
 #include "base/version.h"
 #include "indicators/ops/tolerance.h"
 #include "python/src/registry.h"
@@ -69,6 +70,7 @@ int execute(PyObject* module) {
     for (const auto& [name, value] : kConstants) add(module, name, to_python(value));
     add_functions(module, registered_functions());
     for (const Submodule& submodule : registered_submodules()) add_submodule(module, submodule);
+    Py_AtExit(LibraryCall::end_all);
     return 0;
 }
 

@@ -24,4 +24,15 @@ private:
     void* const handle_;
 };
 
+// Held while a library works that cleans up after itself as the process ends: a thread that was still in it would crash.
+class LibraryCall {
+public:
+    LibraryCall();
+    LibraryCall(const LibraryCall&) = delete;
+    ~LibraryCall();
+
+    // Waits until no thread is in a library. Whoever calls one from now on waits for the process to end.
+    static void end_all();
+};
+
 }  // namespace torvex

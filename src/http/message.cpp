@@ -52,6 +52,14 @@ std::optional<std::string_view> Response::header(std::string_view name) const {
     return found == headers.end() ? std::nullopt : std::optional<std::string_view>(found->value);
 }
 
+std::string beginning_of(std::string_view page) {
+    constexpr std::size_t most = 500;
+    if (page.size() <= most) return std::string(page);
+    std::size_t end = most;
+    while (end > 0 && (page[end] & 0xC0) == 0x80) --end;  // not within a letter
+    return fill("{}…", page.substr(0, end));
+}
+
 std::unexpected<Refusal> network_error(std::string_view reason) {
     return refuse(fill("network error: {}", reason));
 }

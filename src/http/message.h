@@ -47,6 +47,9 @@ struct Response {
     std::optional<std::string_view> header(std::string_view name) const;
 };
 
+// What a message quotes of a page, which can be long.
+std::string beginning_of(std::string_view page);
+
 // The refusal in place of a response.
 std::unexpected<Refusal> network_error(std::string_view reason);
 

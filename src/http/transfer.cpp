@@ -1,6 +1,7 @@
 #include "http/transfer.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/text.h"
 #include "http/address.h"
@@ -9,6 +10,26 @@ namespace torvex::http {
 namespace {
 
 constexpr int kMostRedirects = 10;
+
+// From where libcurl takes the addresses of proxies.
+constexpr const char* kProxies[] = {"http_proxy", "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"};
+
+// Whether a text holds a part of the login of a proxy. libcurl quotes an address that it can't read, and takes what
+// follows a letter that should have been escaped for a host or a port.
+bool tells_login(std::string_view text) {
+    for (const char* name : kProxies) {
+        const char* set = std::getenv(name);
+        const std::string_view address = set ? set : "";
+        const std::size_t scheme = address.find("://"), end = address.rfind('@');
+        if (end == address.npos) continue;
+        for (std::size_t at = scheme < end ? scheme + 3 : 0; at < end;) {
+            const std::size_t next = address.find_first_of(":/?#@", at);
+            if (next > at && text.contains(address.substr(at, next - at))) return true;
+            at = next + 1;
+        }
+    }
+    return false;
+}
 
 bool is_control(char character) {
     const auto byte = static_cast<unsigned char>(character);
@@ -24,6 +45,7 @@ Status Transfer::send(void* connections, const Settings& settings) {
     server_ = address->server;
     response_ = {.url = address->shown};
     has_head_ = false;
+    received_ = 0;
     if (Status written = write_headers(); !written) return written;
 
     const Libcurl& curl = *Libcurl::get();
@@ -89,11 +111,19 @@ Result<Response> Transfer::take_answer(CURLcode code) {
     if (code == CURLE_OK && !has_head_) return network_error("the answer breaks off within its head");
     if (code == CURLE_OK) return std::move(response_);
 
-    const std::string reason = *error_ ? error_ : curl.easy_strerror(code);
+    const std::string reason = reason_of(code);
     if (!has_head_ || code == CURLE_OPERATION_TIMEDOUT) return network_error(reason);
     response_.broken = reason;
     response_.body.clear();
     return std::move(response_);
+}
+
+std::string Transfer::reason_of(CURLcode code) const {
+    if (received_ > kMostBytes) return fill("the answer is longer than {} MB", kMostBytes >> 20);
+    if (*error_ && !tells_login(error_)) return error_;
+    const std::string reason = Libcurl::get()->easy_strerror(code);
+    if (code != CURLE_COULDNT_RESOLVE_PROXY) return reason;
+    return reason + " (letters such as # and / in a proxy's password are written as %23 and %2F)";
 }
 
 bool Transfer::follow_redirect() {
@@ -109,6 +139,7 @@ bool Transfer::follow_redirect() {
 // libcurl calls these two, and gives the transfer up when they do not take everything.
 std::size_t Transfer::take_head(char* text, std::size_t, std::size_t size, void* of) noexcept try {
     Transfer& transfer = *static_cast<Transfer*>(of);
+    if (!transfer.takes(size)) return 0;
     std::vector<Header>& headers = transfer.response_.headers;
     const std::string_view line = trimmed({text, size});
     const std::size_t colon = line.find(':');
@@ -125,7 +156,9 @@ std::size_t Transfer::take_head(char* text, std::size_t, std::size_t size, void*
     return 0;
 }
 std::size_t Transfer::take_body(char* data, std::size_t, std::size_t size, void* of) noexcept try {
-    static_cast<Transfer*>(of)->response_.body.append(data, size);
+    Transfer& transfer = *static_cast<Transfer*>(of);
+    if (!transfer.takes(size)) return 0;
+    transfer.response_.body.append(data, size);
     return size;
 } catch (const std::bad_alloc&) {
     return 0;

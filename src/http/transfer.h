@@ -31,7 +31,11 @@ public:
     bool follow_redirect();
 
 private:
+    static constexpr std::size_t kMostBytes = 64 << 20;  // several times what any provider sends
+
     Status write_headers();
+    std::string reason_of(CURLcode code) const;
+    bool takes(std::size_t more) { return (received_ += more) <= kMostBytes; }
     static std::size_t take_head(char* text, std::size_t, std::size_t size, void* of) noexcept;
     static std::size_t take_body(char* data, std::size_t, std::size_t size, void* of) noexcept;
 
@@ -46,6 +50,7 @@ private:
     void* connections_ = nullptr;
     curl_slist* lines_ = nullptr;
     char error_[CURL_ERROR_SIZE] = "";
+    std::size_t received_ = 0;
     bool has_head_ = false;
     Response response_;
 };

@@ -24,6 +24,7 @@ Transfers::Transfers(Client client, std::function<bool()> should_stop)
     : client_(std::move(client)), ask_(std::move(should_stop)), connections_(client_.borrow()) {}
 
 Transfers::~Transfers() {
+    const LibraryCall call;
     entries_.clear();
     if (connections_) client_.give_back(connections_);
 }
@@ -34,8 +35,10 @@ void Transfers::start(std::size_t id, Request request, Pause pause) {
 
 std::optional<Transfers::Ended> Transfers::next() {
     for (; !entries_.empty(); wait()) {
+        const bool stops = should_stop();  // may take long, and must not hold up the end of the process
+        const LibraryCall call;
         if (!connections_) return end(entries_.begin(), network_error("this machine has no libcurl.so.4"));
-        if (should_stop()) return end(entries_.begin(), network_error("stopped"));
+        if (stops) return end(entries_.begin(), network_error("stopped"));
         if (auto failed = send_those_due()) return failed;
         if (auto ended = receive()) return ended;
     }

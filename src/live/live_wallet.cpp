@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "wallet/saved_amounts.h"
+
 namespace torvex {
 
 LiveWallet::LiveWallet(std::unique_ptr<VenueBackend> venue)
@@ -220,7 +222,9 @@ Json LiveWallet::snapshot_state() const { return save(flow_->state_to_save()); }
 Status LiveWallet::restore_state(const Json& saved) {
     if (!is_written(saved, "mark") || !is_written(saved, "orders")) return {};
     LiveState state;
-    if (Status status = load(saved, state); !status) return within("wallet: ", std::move(status));
+    Status status = load(saved, state);
+    if (status) status = check_amounts(saved);
+    if (!status) return within("wallet: ", std::move(status));
     if (state.venue != traits_.data_source) {
         return torvex::refuse(
             fill("the state is of an account at {}, and this one is at {}", state.venue, traits_.data_source));

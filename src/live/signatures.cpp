@@ -47,6 +47,7 @@ const unsigned char* bytes(std::string_view text) {
 }
 
 std::string hmac(const EVP_MD* digest, std::string_view key, std::string_view text) {
+    const LibraryCall call;
     std::array<unsigned char, EVP_MAX_MD_SIZE> code;
     unsigned size = 0;
     // An empty key must still have an address.
@@ -75,6 +76,7 @@ int no_password(char*, int, int, void*) { return -1; }
 bool can_sign() { return Libcrypto::get().curve_of; }
 
 std::string sha256(std::string_view text) {
+    const LibraryCall call;
     std::array<unsigned char, SHA256_DIGEST_LENGTH> digest;
     Libcrypto::get().digest(bytes(text), text.size(), digest.data());
     return {digest.begin(), digest.end()};
@@ -158,6 +160,7 @@ Result<SigningKey> SigningKey::read(std::string_view written) {
 }
 
 std::string SigningKey::sign(std::string_view text) const {
+    const LibraryCall call;
     const Libcrypto& crypto = Libcrypto::get();
     const std::unique_ptr<EVP_MD_CTX, decltype(crypto.free_context)> context(crypto.new_context(),
                                                                              crypto.free_context);

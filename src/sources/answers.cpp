@@ -27,7 +27,9 @@ Result<T> read_number(const Json& value, std::string_view what, std::string_view
 
 }  // namespace
 
-std::unexpected<Refusal> refuse_decoding(std::string_view reason) { return refuse(fill("decode: {}", reason)); }
+std::unexpected<Refusal> refuse_decoding(std::string_view reason) {
+    return refuse(fill("decode: {}", http::beginning_of(reason)));
+}
 
 std::unexpected<Refusal> refuse_interval(Frequency interval) {
     static constexpr std::string_view units[] = {"Minute", "Hour", "Day", "Week", "Month"};
@@ -36,7 +38,7 @@ std::unexpected<Refusal> refuse_interval(Frequency interval) {
 }
 
 std::unexpected<Refusal> refuse_symbol(std::string_view reason) {
-    return refuse(fill("unknown symbol: {}", reason));
+    return refuse(fill("unknown symbol: {}", http::beginning_of(reason)));
 }
 
 std::unexpected<Refusal> refuse_rate(std::uint64_t milliseconds_to_wait) {
@@ -44,7 +46,7 @@ std::unexpected<Refusal> refuse_rate(std::uint64_t milliseconds_to_wait) {
 }
 
 std::unexpected<Refusal> refuse_status(int status, std::string_view body) {
-    return refuse(fill("http {}: {}", status, body));
+    return refuse(fill("http {}: {}", status, http::beginning_of(body)));
 }
 
 std::unexpected<Refusal> refuse_rate_of(const http::Response& response) {
@@ -63,6 +65,11 @@ Status check_answer(const Result<http::Response>& answer, std::string_view name,
     if (!answer->is_success()) return refuse(*answer);
     if (!answer->broken.empty()) return refuse_decoding(fill("{}: {}", name, answer->broken));
     return {};
+}
+
+bool tells_error(const Json& document) {
+    const Json& error = document["error"];
+    return error.text() || error.object() || !document["status"]["error_code"].is_null();
 }
 
 std::unexpected<Refusal> refuse_document(std::string_view name, const http::Response& response) {

@@ -38,15 +38,19 @@ std::optional<T> read_body(const http::Response& response) {
 
 // Whether a document has come. `name` names it in refusals.
 Status check_answer(const Result<http::Response>& answer, std::string_view name, RefuseResponse refuse);
+// Whether a provider tells an error in place of its document, as some do in a success.
+bool tells_error(const Json& document);
 std::unexpected<Refusal> refuse_document(std::string_view name, const http::Response& response);
 
 template <class T>
 Result<T> read_document(const Result<http::Response>& answer, std::string_view name,
                         RefuseResponse refuse = refuse_response) {
     if (const Status came = check_answer(answer, name, refuse); !came) return std::unexpected(came.error());
-    std::optional<T> document = read_body<T>(*answer);
-    if (!document) return refuse_document(name, *answer);
-    return std::move(*document);
+    const Result<Json> json = parse_json(answer->body);
+    if (json && tells_error(*json)) return refuse(*answer);
+    T document{};
+    if (!json || !load(*json, document)) return refuse_document(name, *answer);
+    return document;
 }
 
 // The symbols of a listing, sorted: each of its entries tells its own, or null if that is not traded.

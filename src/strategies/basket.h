@@ -41,6 +41,7 @@ public:
                 std::tuple{part_as_built("score", &Member::score), part_as_built("size", &Member::sizing)},
                 levels(part_as_built), std::tuple{part_as_built("position", &Member::position)});
         }
+        static constexpr auto unused() { return signals(); }
     };
 
     struct Setup {

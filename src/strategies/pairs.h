@@ -11,6 +11,8 @@ namespace torvex {
 
 class Pairs final : public StrategyOf<Pairs>, public TradeRules {
 public:
+    using Rules = TradeRules;
+
     // The scopes have one book, and two symbols. The rules are about the spread, their levels too. The gate resizes
     // what is held.
     Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal rebalance = constant_signal(false));

@@ -15,6 +15,8 @@ struct SingleAssetRules : TradeRules {
 
 class SingleAsset final : public StrategyOf<SingleAsset>, public SingleAssetRules {
 public:
+    using Rules = SingleAssetRules;
+
     // The position and the book are those that the rules read, if they read any.
     SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book,
                 Joint<Position> position = Joint<Position>());

@@ -36,6 +36,21 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
 template <Side side>
 struct RulesOf : SideRules {};
 
+// Whether a strategy lists every one of its Rules, or says that it has no use for it. What they have beside
+// are a few answers of yes and no, which fill a word.
+template <class T>
+consteval bool lists_its_rules() {
+    using Rules = typename T::Rules;
+    std::size_t size = alignof(Rules);
+    const auto add = [&]<class Owner, class Member, FieldKind kind>(const SavedField<Owner, Member, kind>&) {
+        if (std::is_base_of_v<Owner, Rules>) size += sizeof(Member);
+    };
+    const auto add_all = [&](const auto&... field) { (add(field), ...); };
+    std::apply(add_all, T::fields());
+    if constexpr (requires { T::unused(); }) std::apply(add_all, T::unused());
+    return size == sizeof(Rules);
+}
+
 struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     Source sizing = constant_source(1.0);  // the share of the account that an entry is for
 
@@ -71,7 +86,9 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     }
 
     // Takes a bar in. One that does not count moves only the levels that read no series: they follow the position.
-    void follow(auto& rules, const Snapshot& bar) {
+    template <class T>
+    void follow(T& rules, const Snapshot& bar) {
+        static_assert(lists_its_rules<T>(), "a rule that is missing among the fields is never updated");
         if (has_bar) return each_chain(rules, [&](const auto& chain) { chain->update(bar); });
         for (const Side side : kSides) {
             for (std::optional<Source>* level : {&on(side).stop, &on(side).target}) {

@@ -21,6 +21,14 @@ def raises(error, text, note=None):
         assert arguments == ([f"while processing '{note}'"] if note else [])
 
 
+# Begins a script whose threads work on for a while as its process ends: what is loaded first is the last to go.
+SLOW_TO_GO = """
+import ctypes
+libc = ctypes.CDLL(None)
+libc.__cxa_atexit(libc.usleep, 300_000, None)
+"""
+
+
 def outcome(report):
     """What a run came to, for comparisons with others."""
     return report.equity_curve, [repr(fill) for fill in report.fills], report.ruin_bar

@@ -230,6 +230,34 @@ def test_connections_that_break():
         Binance(server.url).tickers()  # nobody listens there any more
 
 
+def test_a_long_answer_is_no_good():
+    for answer, message in [
+        (b"[" * (65 << 20), "decode: exchangeInfo JSON: the answer is longer than 64 MB"),
+        ((500, b"<html>" + "é".encode() * 1_000_000), f"http 500: <html>{'é' * 247}…"),
+    ]:
+        with Server(lambda request: answer) as server, pytest.raises(FetchError) as caught:
+            Binance(server.url).tickers()
+        assert str(caught.value) == message
+
+
+@pytest.mark.parametrize(
+    "proxy",
+    [
+        "http://me:S3cret#1@127.0.0.1:9",
+        "http://me:S3cret/1@127.0.0.1:9",
+        pytest.param(f"http://me:{'S3cret' * 50}#1@127.0.0.1:9", id="longer than what libcurl quotes"),
+        "http://localhost:9?S3cret@127.0.0.1:9",  # which is another address
+        "S3cret#1@127.0.0.1:9",
+        "htp://me:S3cret@127.0.0.1:9",
+    ],
+)
+def test_errors_keep_the_password_of_a_proxy(monkeypatch, proxy):
+    monkeypatch.setenv("http_proxy", proxy)
+    with pytest.raises(FetchError) as caught:
+        Binance("http://provider.invalid").tickers()
+    assert "network error: " in str(caught.value) and "S3cret" not in str(caught.value) and "9" not in str(caught.value)
+
+
 def test_half_a_head_is_no_answer():
     """Taken for a whole one, this 404 would mean that the archive has no such month."""
     with socket.create_server(("127.0.0.1", 0)) as listener:

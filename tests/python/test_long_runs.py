@@ -1,10 +1,12 @@
 """Runs with the interpreter lock released: how Ctrl-C, the user's own exceptions and the program's end stop them."""
 
+import resource
 import signal
 import subprocess
 import sys
 
 import pytest
+from helpers import SLOW_TO_GO
 from samples import CANDLES
 from torvex import MonteCarloConfig, PaperWallet, Snapshot, load_spec
 
@@ -73,6 +75,44 @@ def test_an_exception_of_the_user_is_the_cause_of_the_stop():
         long_runs.call_back(sys.exit)
 
 
+RULE_AND_DAYS = """
+import threading, time, torvex
+rule = "!ma_crossover {root: BTC, fast: !param {key: FAST, default: 3}, slow: !param {key: SLOW, default: 50}}"
+days = [{"BTC": torvex.Candle(day % 91 + 1, 100, 1, day % 91 + 1, 5)} for day in range(5000)]
+def optimize(**grid): return torvex.optimize(rule, days, grid=[grid])
+def evaluate(**wanted): return torvex.load_spec(rule).evaluate(torvex.PaperWallet(1000.0), days, **wanted)
+"""
+
+
+def run_script(script, **options):
+    environment = {"PYTHONPATH": ":".join(sys.path)}
+    return subprocess.run([sys.executable, "-c", script], env=environment, timeout=20, **options)
+
+
+@pytest.mark.parametrize(
+    "work",
+    [
+        "optimize(FAST='2..40', SLOW='50..1000')",
+        "evaluate(montecarlo=torvex.MonteCarloConfig(permutations=1_000_000))",
+    ],
+)
+def test_the_program_can_end_while_a_daemon_thread_works(work):
+    service = f"""
+threading.Thread(target=lambda: {work}, daemon=True).start()
+time.sleep(0.3)
+"""
+    assert run_script(SLOW_TO_GO + RULE_AND_DAYS + service).returncode == 0
+
+
+def test_work_goes_on_where_the_system_gives_no_more_threads():
+    def give_none():
+        """Nowhere is room for a stack of this size."""
+        resource.setrlimit(resource.RLIMIT_STACK, (1 << 47, resource.RLIM_INFINITY))
+
+    script = RULE_AND_DAYS + "print(len(optimize(FAST=[2, 3])), len(evaluate(windowed=50)['windowed']))"
+    assert run_script(script, preexec_fn=give_none, stdout=subprocess.PIPE).stdout == b"2 100\n"
+
+
 def test_the_program_can_end_before_a_run_on_a_daemon_thread():
     script = """
 import long_runs, threading, time
@@ -81,5 +121,4 @@ class SlowToGo:
 last = SlowToGo()
 threading.Thread(target=long_runs.sleep, args=(150,), daemon=True).start()
 """
-    ended = subprocess.run([sys.executable, "-c", script], env={"PYTHONPATH": ":".join(sys.path)}, timeout=20)
-    assert ended.returncode == 0
+    assert run_script(script).returncode == 0

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/text.h"
+#include "http/message.h"
 
 namespace torvex {
 
@@ -23,7 +24,7 @@ template <class T>
 using Answer = std::expected<T, LiveError>;
 
 inline std::unexpected<LiveError> http_error(int status, std::string_view text, LiveError::Sense sense) {
-    return std::unexpected(LiveError{fill("http {}: {}", status, text), sense});
+    return std::unexpected(LiveError{fill("http {}: {}", status, http::beginning_of(text)), sense});
 }
 // For what a venue says within an answer that is a success by its status.
 inline std::unexpected<LiveError> refused(std::string_view text) {

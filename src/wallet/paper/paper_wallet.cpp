@@ -1,5 +1,7 @@
 #include "wallet/paper/paper_wallet.h"
 
+#include "wallet/saved_amounts.h"
+
 namespace torvex {
 
 PaperWallet::PaperWallet(double funds) { desk_.account.funds = desk_.account.initial_funds = funds; }
@@ -57,8 +59,16 @@ void PaperWallet::reset() {
 }
 
 Status PaperWallet::restore_state(const Json& state) {
-    Status status = load(state, desk_.account);
-    return status ? std::move(status) : within("wallet: ", std::move(status));
+    Account restored = desk_.account;
+    Status status = load(state, restored);
+    if (status) {
+        Account amounts = restored;
+        amounts.bars.clear();  // prices may be missing
+        status = check_amounts(save(amounts));
+    }
+    if (!status) return within("wallet: ", std::move(status));
+    desk_.account = std::move(restored);
+    return {};
 }
 
 }  // namespace torvex

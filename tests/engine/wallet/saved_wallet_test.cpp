@@ -47,6 +47,8 @@ TEST(SavedWallet, IsRefusedWhole) {
     } rows[] = {
         {"funds", "null", "invalid type: null, expected f64"},
         {"funds", "100", nullptr},
+        {"funds", R"("NaN")", R"(invalid type: string "NaN", expected f64)"},
+        {"positions", R"({"BTC": "inf"})", R"(invalid type: string "inf", expected f64)"},
         {"unknown", "[]", nullptr},
         {"next_id", "3.0", "invalid type: floating point `3.0`, expected u64"},
         {"next_id", "-1", "invalid value: integer `-1`, expected u64"},
