@@ -62,10 +62,11 @@ Refusable LiveWallet::cancel_limit(const Symbol& symbol) {
 }
 
 Refusable LiveWallet::cancel(OrderId id) {
-    for (auto& [symbol, guards] : state().guards) {
+    for (auto& [guarded, guards] : state().guards) {
         for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
             if (!*guard || (*guard)->id != id) continue;
             guard->reset();
+            const Symbol symbol = guarded;  // the table drops it with the last of its guards
             const Answer<void> kept = keep_guarded(symbol);
             const bool rests = std::ranges::any_of(state().orders, [&](const LiveOrder& order) {
                 return order.id == id && is_own(order) && !order.is_over;

@@ -98,7 +98,10 @@ private:
         // Beside the user's long, the venue would net a short.
         const bool can_short = !market_.venue.is_spot && symbol != market_.symbol(0);
         const Size all = Size::position_fraction(1.0);
-        switch (exchange.below(11)) {
+        const auto note = [&](const Submission& order) {
+            if (order) resting_.push_back(*order);
+        };
+        switch (exchange.below(12)) {
             case 0:
             case 1:
                 wallet.set_position({symbol, std::round(exchange.uniform(can_short ? -20 : 0, 20)) / 2});
@@ -111,22 +114,25 @@ private:
                 break;
             case 4:
             case 5:
-                wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all);
+                note(wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all));
                 break;
             case 6:
-                wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all);
+                note(wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all));
                 break;
             case 7:
                 wallet.cancel_protective(symbol);
                 break;
             case 8:
-                wallet.set_limit(symbol, Side::buy, Size::units(std::fabs(held) + 1), price * 0.95);
+                note(wallet.set_limit(symbol, Side::buy, Size::units(std::fabs(held) + 1), price * 0.95));
                 break;
             case 9:
                 wallet.cancel_limit(symbol);
                 break;
             case 10:
                 book(wallet.settle_position(symbol, std::round(exchange.uniform(can_short ? -5 : 0, 5))));
+                break;
+            case 11:
+                if (!resting_.empty()) wallet.cancel(resting_[exchange.below(resting_.size())]);
                 break;
         }
     }
@@ -175,6 +181,7 @@ private:
     double initial_equity_ = 0;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
+    std::vector<OrderId> resting_;  // that were asked for, in any process
     Saved saved_;
     std::size_t killed_ = 0;
 };
