@@ -69,6 +69,9 @@ public:
 
     virtual Answer<VenueAccount> fetch_account() = 0;
 
+    // What they have last traded at. Symbols that the venue doesn't know are left out.
+    virtual Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) = 0;
+
     // Sent once. The venue drops an order that arrives after its expiry, if it can.
     virtual Answer<std::string> place(const LiveOrder& order) = 0;  // gives the venue's id
     virtual Answer<void> cancel(const LiveOrder& order) = 0;        // a success only says that it was asked for

@@ -156,6 +156,22 @@ Answer<VenueAccount> CoinbaseBackend::fetch_account() {
     }
 }
 
+Answer<SymbolTable<double>> CoinbaseBackend::fetch_prices(std::span<const Symbol> symbols) {
+    Query query;
+    for (const Symbol& symbol : symbols) query.push_back({"product_ids", symbol.str()});
+    const Answer<Json> page = ask([&] {
+        return http::Request{.address = base_url() + std::string(kRoot) + "/market/products", .query = query};
+    });
+    if (!page) return std::unexpected(page.error());
+    const Json::List* rows = (*page)["products"].list();
+    if (!rows) return decode_error("the list of products can't be read", Sense::unclear);
+    SymbolTable<double> prices;
+    for (const Json& row : *rows) {
+        if (const auto price = parse_num(row["price"])) prices[Symbol(text_of(row["product_id"]))] = *price;
+    }
+    return prices;
+}
+
 // --- orders -----------------------------------------------------------------------------------------------
 
 Answer<std::string> CoinbaseBackend::place(const LiveOrder& order) {

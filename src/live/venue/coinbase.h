@@ -20,6 +20,7 @@ public:
         return symbol.str().substr(0, symbol.str().find('-'));
     }
     Answer<VenueAccount> fetch_account() override;
+    Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
     Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;

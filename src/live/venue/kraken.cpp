@@ -187,6 +187,31 @@ Answer<VenueAccount> KrakenBackend::fetch_account() {
     return account;
 }
 
+Answer<SymbolTable<double>> KrakenBackend::fetch_prices(std::span<const Symbol> symbols) {
+    if (pairs_.empty()) {
+        if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
+    }
+    std::vector<std::string> names;  // one that is unknown would have the venue refuse all
+    for (const Symbol& symbol : symbols) {
+        if (find_pair(symbol.str())) names.push_back(symbol.str());
+    }
+    SymbolTable<double> prices;
+    if (names.empty()) return prices;
+    const Answer<Json> rows = ask([&] {
+        return http::Request{.address = base_url() + "/0/public/Ticker",
+                             .query = {{"pair", joined(names, ",")}}};
+    });
+    if (!rows) return std::unexpected(rows.error());
+    for (const auto& [key, row] : members(*rows)) {
+        const Json::List* last = row["c"].list();
+        const auto price = last && !last->empty() ? parse_num(last->front()) : std::nullopt;
+        for (const std::string& name : names) {
+            if (price && find_pair(name) == find_pair(key)) prices[Symbol(name)] = *price;
+        }
+    }
+    return prices;
+}
+
 // --- orders -----------------------------------------------------------------------------------------------
 
 Answer<std::string> KrakenBackend::place(const LiveOrder& order) {

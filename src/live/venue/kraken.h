@@ -19,6 +19,7 @@ public:
     VenueTraits traits() const override { return {quote_ccy_, "kraken", true, 0.01, false, 18}; }
     std::string asset_of(const Symbol& symbol) const override;
     Answer<VenueAccount> fetch_account() override;
+    Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
     Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;

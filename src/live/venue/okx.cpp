@@ -188,6 +188,20 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
     return account;
 }
 
+Answer<SymbolTable<double>> OkxBackend::fetch_prices(std::span<const Symbol> symbols) {
+    const Answer<Json> rows = ask([&] {
+        return http::Request{.address = base_url() + "/api/v5/market/tickers", .query = {{"instType", "SWAP"}}};
+    });
+    if (!rows) return std::unexpected(rows.error());
+    SymbolTable<double> prices;
+    for (const Json& row : *rows->list()) {
+        const Symbol symbol(text_of(row["instId"]));
+        const auto price = parse_num(row["last"]);
+        if (price && std::ranges::find(symbols, symbol) != symbols.end()) prices[symbol] = *price;
+    }
+    return prices;
+}
+
 Answer<double> OkxBackend::fetch_leverage(const Symbol& symbol) {
     const auto rows =
         get("/api/v5/account/leverage-info", {{"instId", symbol.str()}, {"mgnMode", access_.td_mode}});

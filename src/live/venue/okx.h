@@ -18,6 +18,7 @@ public:
     VenueTraits traits() const override { return {"USDT", "okx", false, 0.0, true, 32}; }
     std::string asset_of(const Symbol& symbol) const override { return symbol.str(); }
     Answer<VenueAccount> fetch_account() override;
+    Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
     Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;
