@@ -60,7 +60,12 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
 
 // A run that closes a position takes back its stops as well. But they have to stay for what could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
-    if (state().run && exceeds_target(symbol)) return std::unexpected(WalletError::venue_failure);
+    if (Wish* wish = state().wishes.find(symbol)) {
+        wish->ends_guards = state().next_id.take();
+        return std::unexpected(WalletError::venue_failure);
+    }
+    if (state().run && (is_settled_next(symbol) || exceeds_target(symbol)))
+        return std::unexpected(WalletError::venue_failure);
     state().guards.erase(symbol);
     if (withdraw_all(symbol, [](const LiveOrder& order) { return order.is_leg(); })) return {};
     return std::unexpected(WalletError::venue_failure);
@@ -82,9 +87,11 @@ Submission LiveWallet::spring(const Symbol& symbol, OrderKind kind) {
     const Guard sprung = *guard;
     const double position = own(symbol),
                  units = std::fmin(units_of(sprung.size, symbol, price_of(symbol)), std::fabs(position));
-    const Submission sold = trade({sprung.id, kind, symbol, position - std::copysign(units, position), false});
-    if (Guards* left = state().guards.find(symbol); sold && left) left->of(kind).reset();
-    return sold;
+    const double target = position - std::copysign(units, position);
+    if (const Answer<void> sold = trade({sprung.id, kind, symbol, target, target}); !sold)
+        return fail(sprung.id, symbol, kind, sold.error());
+    if (Guards* left = state().guards.find(symbol)) left->of(kind).reset();
+    return sprung.id;
 }
 
 void LiveWallet::spring_reached(const Symbol& symbol) {

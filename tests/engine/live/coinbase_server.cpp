@@ -102,6 +102,12 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
                                    {"cursor", end < rows.size() ? std::to_string(end) : ""}});
     };
 
+    if (path == "market/products") {
+        Json::List rows;
+        for (const auto& [name, id] : request.query)
+            rows.push_back(Json::Object{{"product_id", id}, {"price", plain(exchange.prices[Symbol(id)])}});
+        return answer(Json::Object{{"products", rows}});
+    }
     if (path.starts_with("market/products/")) {
         return answer(Json::Object{{"base_increment", "0.0001"},
                                    {"quote_increment", "0.1"},

@@ -74,6 +74,7 @@ public:
     http::Response answer_to(std::string_view path) {
         const bool posts = !request_.body.empty();
         if (path == "public/instruments") return instrument();
+        if (path == "market/tickers") return prices();
         if (path == "account/config") return answer({Json::Object{{"posMode", "net_mode"}}});
         if (path == "account/balance") return balance();
         if (path == "account/positions") return positions();
@@ -99,6 +100,12 @@ private:
                                     {"lotSz", "0.1"},
                                     {"minSz", "0.1"},
                                     {"tickSz", "0.01"}}});
+    }
+    http::Response prices() const {
+        Json::List rows;
+        for (const auto& [symbol, price] : exchange_.prices)
+            rows.push_back(Json::Object{{"instId", symbol.str()}, {"last", plain(price)}});
+        return answer(rows);
     }
     http::Response balance() {
         double equity = exchange_.cash;

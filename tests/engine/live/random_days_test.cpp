@@ -11,6 +11,11 @@ namespace {
 // What a strategy believes to own, by the fills that it was told.
 using Belief = std::map<Symbol, double>;
 
+// Whether an order has traded in part, and the market had no more for it.
+bool was_cut_off(const Exchange::Order& order) {
+    return !order.is_open && order.price == 0 && order.traded.units < order.units - 1e-9;
+}
+
 struct Saved {
     Json account;
     Belief belief;
@@ -56,6 +61,7 @@ private:
         }
         (void)wallet_->refresh_account();  // at once: an order of the last process can still be under way
         belief_ = from ? from->belief : Belief();
+        is_out_.clear();
         std::vector<Units> owned;
         for (const auto& [symbol, units] : belief_) owned.push_back({symbol, units});
         wallet_->begin_run(owned);
@@ -66,6 +72,7 @@ private:
         wallet_->end_run();
         ASSERT_TRUE(wallet_->restore_state(saved_.account));
         belief_ = saved_.belief;
+        is_out_.clear();
         wallet_->begin_run({});
     }
     void save() { saved_ = {wallet_->snapshot_state(), belief_}; }
@@ -83,7 +90,10 @@ private:
             if (exchange.chance(0.2)) exchange.trade_as_user(market_.symbol(2), exchange.uniform(-0.5, 1));
             book(wallet.advance(market_.bars()));
             book(wallet.poll_fills());
+            const bool come_together = exchange.chance(0.5);
+            if (come_together) wallet.gather_orders({});
             for (std::size_t orders = exchange.below(4); orders > 0; --orders) submit();
+            if (come_together) wallet.send_orders();
             wallet.take_rejections();
         }
         book(wallet.poll_fills());
@@ -98,7 +108,9 @@ private:
         // Beside the user's long, the venue would net a short.
         const bool can_short = !market_.venue.is_spot && symbol != market_.symbol(0);
         const Size all = Size::position_fraction(1.0);
-        switch (exchange.below(11)) {
+        const std::size_t action = exchange.below(11);
+        if (action != 4 && action != 5 && action != 6 && action != 7) is_out_[symbol] = action == 3;
+        switch (action) {
             case 0:
             case 1:
                 wallet.set_position({symbol, std::round(exchange.uniform(can_short ? -20 : 0, 20)) / 2});
@@ -146,6 +158,16 @@ private:
             ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
         }
         ASSERT_NEAR(wallet_->equity(), earned(), 0.01);
+        // Whoever wants to be out says so once.
+        for (const auto& [symbol, is_out] : is_out_) {
+            const auto is_exit = [&](const Exchange::Order& order) {
+                return order.symbol == symbol && !order.client_id.empty() && order.price == 0;
+            };
+            const auto orders = market_.exchange.orders | std::views::reverse;
+            const auto last = std::ranges::find_if(orders, is_exit);
+            const bool is_cut_off = last != orders.end() && was_cut_off(*last);
+            ASSERT_TRUE(!is_out || is_cut_off || std::fabs(belief_[symbol]) < 0.02) << belief_[symbol];
+        }
 
         std::set<std::string> resting, tracked, ids;
         for (const Exchange::Order& order : market_.exchange.orders) {
@@ -175,6 +197,7 @@ private:
     double initial_equity_ = 0;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
+    std::map<Symbol, bool> is_out_;  // whether closing it was the last wish
     Saved saved_;
     std::size_t killed_ = 0;
 };
