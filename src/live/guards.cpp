@@ -75,7 +75,12 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
 
 // A run that closes a position takes back its stops as well. But they have to stay for what could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
-    if (state().run && exceeds_target(symbol)) return std::unexpected(WalletError::venue_failure);
+    if (Wish* wish = state().wishes.find(symbol)) {
+        wish->ends_guards = state().next_id.take();
+        return std::unexpected(WalletError::venue_failure);
+    }
+    if (state().run && (is_settled_next(symbol) || exceeds_target(symbol)))
+        return std::unexpected(WalletError::venue_failure);
     state().guards.erase(symbol);
     if (!state().run) {
         for (LeftPosition& left : state().left) {

@@ -17,11 +17,12 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     }
     if (!std::isfinite(size.number))
         return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
-    if (is_held_back(symbol)) return id;
+    if (is_settled_next(symbol)) return id;
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 
-    const Trade trade{id, OrderKind::limit, symbol, toward(side, units_of(size, symbol, limit)), false};
+    const double target = toward(side, units_of(size, symbol, limit));
+    const Trade trade{id, OrderKind::limit, symbol, target, target};
     const double held = own(symbol), price = grid->on_tick(limit);
     if (const auto error = conflict(trade, held)) return fail(*error);
     const Side direction = trade.target > held ? Side::buy : Side::sell;
@@ -62,6 +63,7 @@ Refusable LiveWallet::cancel_limit(const Symbol& symbol) {
 }
 
 Refusable LiveWallet::cancel(OrderId id) {
+    state().wishes.erase_if([&](const Wish& wish) { return wish.id == id; });
     std::optional<Symbol> guarded;
     const auto drop = [&](const Symbol& symbol, Guards& guards) {
         for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {

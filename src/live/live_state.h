@@ -46,6 +46,28 @@ struct LeftPosition {
     }
 };
 
+// A position that a run has asked for, until its order is known to have reached the venue.
+struct Wish {
+    OrderId id{};
+    Side side = Side::buy;
+    Size size = Size::units(0.0);
+    bool is_fitted = false;                // to what its owners can carry
+    std::optional<OrderId> ends_guards{};  // those up to this one go with the order
+    std::optional<double> held{};          // when it was tried, and nobody knows whether the order has arrived
+    bool is_sent = false;                  // whether it may have
+
+    static constexpr const char* name = "struct Wish";
+    static constexpr auto fields() {
+        return std::tuple{state("id", &Wish::id),
+                          state("side", &Wish::side),
+                          state("size", &Wish::size),
+                          state("is_fitted", &Wish::is_fitted),
+                          state("ends_guards", &Wish::ends_guards),
+                          state("held", &Wish::held),
+                          state("is_sent", &Wish::is_sent)};
+    }
+};
+
 // A run that trades on the account, beside what its user holds and trades himself.
 struct LiveRun {
     Ledger own{};              // what the run owns, as far as its strategy was told
@@ -83,10 +105,13 @@ struct SeenFills {
 
 struct LiveState {
     std::string venue{};
+    std::optional<bool> is_demo{};  // nothing in older states, nor whose it is
+    std::string owner{};
     std::string mark{};           // what the client ids of the orders begin with
     std::int64_t last_stamp = 0;  // what the last of them ends with
     OrderId next_id{};
     std::vector<LiveOrder> orders{};  // that are not over, or whose trades were not all told
+    SymbolTable<Wish> wishes{};
     SymbolTable<Guards> guards{};
     SymbolTable<Guards> users_guards{};  // those that a run has found
     std::vector<LeftPosition> left{};    // by runs
@@ -99,10 +124,13 @@ struct LiveState {
     static constexpr const char* name = "struct LiveState";
     static constexpr auto fields() {
         return std::tuple{state("venue", &LiveState::venue),
+                          added("is_demo", &LiveState::is_demo),
+                          defaulted("owner", &LiveState::owner),
                           state("mark", &LiveState::mark),
                           state("last_stamp", &LiveState::last_stamp),
                           state("next_id", &LiveState::next_id),
                           state("orders", &LiveState::orders),
+                          defaulted("wishes", &LiveState::wishes),
                           state("guards", &LiveState::guards),
                           state("users_guards", &LiveState::users_guards),
                           defaulted("left", &LiveState::left),

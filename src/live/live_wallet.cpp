@@ -23,6 +23,22 @@ double LiveWallet::own(const Symbol& symbol) const {
     return units;
 }
 
+Ledger LiveWallet::owned() const {
+    if (state().run) {
+        Ledger owned = state().run->own;
+        for (const LiveOrder& order : state().orders) {
+            const Traded part = order.untold();
+            if (!is_own(order) || part.units <= 0.0) continue;
+            owned.apply({order.symbol, order.side, part.units, part.cost / part.units, order.kind, order.id,
+                         part.fee, part.units});
+        }
+        return owned;
+    }
+    Ledger owned{flow_->account().cash};
+    for (const auto& [symbol, units] : positions()) owned.positions[symbol].units = units;
+    return owned;
+}
+
 std::optional<double> LiveWallet::price(const Symbol& symbol) const {
     const double* mark = state().marks.find(symbol);
     return mark ? std::optional(*mark) : std::nullopt;
@@ -69,6 +85,7 @@ Answer<void> LiveWallet::refresh_account() {
     if (!read) return read;
     take_others_fills();
     if (!state().run) return {};
+    check_belief();
     // Funding and interest reach the run here. What it was not told of has not moved its cash yet.
     double cash = flow_->account().cash - state().run->others_cash;
     for (const LiveOrder& order : state().orders) {
@@ -97,17 +114,40 @@ void LiveWallet::take_others_fills() {
             }
             if (units == 0.0) continue;
         }
-        state().orders.push_back({.symbol = fill.symbol,
-                                  .side = fill.side,
-                                  .kind = state().run ? OrderKind::liquidation : OrderKind::market,
-                                  .units = units,
-                                  .asked = units,
-                                  .is_of_run = state().run.has_value(),
-                                  .id = state().next_id.take(),
-                                  .client_id = fill.fill_id,
-                                  .is_known = true,
-                                  .is_over = true,
-                                  .traded = {units, units * fill.price, fill.fee * units / fill.units}});
+        add(fill, units);
+    }
+}
+
+void LiveWallet::add(const VenueFill& fill, double units) {
+    state().orders.push_back({.symbol = fill.symbol,
+                              .side = fill.side,
+                              .kind = state().run ? OrderKind::liquidation : OrderKind::market,
+                              .units = units,
+                              .asked = units,
+                              .is_of_run = state().run.has_value(),
+                              .id = state().next_id.take(),
+                              .client_id = fill.fill_id,
+                              .is_known = true,
+                              .is_over = true,
+                              .traded = {units, units * fill.price, fill.fee * units / fill.units}});
+}
+
+// A run that goes on believes in what it owned when it was saved. Coins may have left the account since, and what was
+// bought on paper has never been there. The run is told as of a sale, which brings it nothing.
+void LiveWallet::check_belief() {
+    const Belief belief = std::exchange(belief_, Belief::checked);
+    if (belief == Belief::checked) return;
+    for (const auto& [symbol, units] : owned().held()) {
+        const double held = belief == Belief::saved ? std::copysign(1.0, units) * flow_->held(symbol) : 0.0;
+        const double missing = std::fabs(units) - std::fmax(held, 0.0);
+        const Answer<InstrumentGrid> grid = venue().grid(symbol);
+        if (missing <= 0.0 || is_flat(grid ? grid->lots(missing) : missing)) continue;
+        flow_->log.add(
+            LiveError{fill("the account lacks {} {} of the {} that the run owned: it goes on without them",
+                           missing, symbol.str(), units),
+                      LiveError::Sense::refused});
+        const Side side = units > 0.0 ? Side::sell : Side::buy;
+        add({.symbol = symbol, .side = side, .units = missing, .price = price_of(symbol)}, missing);
     }
 }
 
@@ -126,15 +166,18 @@ std::vector<Fill> LiveWallet::poll_fills() {
     if (!is_read_ || !flow_->is_current()) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
     }
-    if (is_read_) keep_all_guarded();
+    if (is_read_) {
+        order_anew();
+        keep_all_guarded();
+    }
     return tell();
 }
 
 std::vector<Fill> LiveWallet::tell() {
     std::vector<Fill> told;
+    if (!state().run && venue().is_interrupted()) return told;  // nobody will see what this call gives
     // A stop is for what a market order has left, and so it is told after that.
-    std::ranges::stable_sort(state().orders, {},
-                             [](const LiveOrder& order) { return std::pair(order.rests(), order.id); });
+    std::ranges::stable_sort(state().orders, {}, &LiveOrder::rests);
     for (LiveOrder& order : state().orders) {
         if (!is_own(order)) continue;
         if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));
@@ -181,22 +224,26 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
     }
     if (state().run) return;  // it goes on
     LiveRun run;
-    for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
     if (!traits_.is_spot) {
         // The user's swaps have cost no money, though they count as if they had.
         for (const auto& [name, holding] : flow_->account().holdings) {
-            const double others = holding.units - run.own.position(Symbol(name));
-            run.others_cash -= others * holding.price.value_or(0.0);
+            run.others_cash -= holding.units * holding.price.value_or(0.0);
         }
     }
     run.own.cash = flow_->account().cash - run.others_cash;
+    // No order of this account has filled them.
+    for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
+    belief_ = owned.empty() ? Belief::checked : Belief::unfounded;
     state().run = std::move(run);
     state().users_guards = std::exchange(state().guards, {});
     flow_->renew_mark();
 }
 
 void LiveWallet::end_run() {
+    gathering_.reset();
     if (!state().run) return;
+    state().wishes.clear();
+    belief_ = Belief::checked;
     std::set<Symbol> symbols;
     for (const Units& held : state().run->own.held()) symbols.insert(held.symbol);
     for (const LiveOrder& order : state().orders) {
@@ -219,12 +266,10 @@ Status LiveWallet::restore_state(const Json& saved) {
     if (!is_written(saved, "mark") || !is_written(saved, "orders")) return {};
     LiveState state;
     if (Status status = load(saved, state); !status) return within("wallet: ", std::move(status));
-    if (state.venue != traits_.data_source) {
-        return torvex::refuse(
-            fill("the state is of an account at {}, and this one is at {}", state.venue, traits_.data_source));
-    }
+    if (Status own = flow_->check_owner(state); !own) return own;
     flow_->restore(std::move(state));
     is_read_ = false;
+    belief_ = Belief::saved;
     return {};
 }
 

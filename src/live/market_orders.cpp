@@ -18,15 +18,20 @@ Submission LiveWallet::fail(OrderId id, const Symbol& symbol, OrderKind kind, co
     return refuse(id, symbol, kind, WalletError::venue_failure);
 }
 
-Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
+Answer<void> LiveWallet::look() {
     // A run decides by what it was told on this bar: to read anew would have it act on something else.
-    if (!state().run && (!is_read_ || !flow_->is_current())) {
-        if (const Answer<void> read = refresh_account(); !read) return std::unexpected(read.error());
-    }
-    if (!is_read_) return decode_error("nothing is ordered, because the account could not be read on this bar");
+    if (!state().run && (!is_read_ || !flow_->is_current())) return refresh_account();
+    if (is_read_) return {};
+    return decode_error("nothing is ordered, because the account could not be read on this bar",
+                        Sense::unclear);
+}
+
+Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
+    if (const Answer<void> read = look(); !read) return std::unexpected(read.error());
     if (!flow_->settle(symbol)) {
         return decode_error(
-            fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()));
+            fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()),
+            Sense::unclear);
     }
     return venue().grid(symbol);
 }
@@ -35,20 +40,7 @@ double LiveWallet::units_of(const Size& size, const Symbol& symbol, double price
     return torvex::units_of(size, price, {funds(), equity(), own(symbol)});
 }
 
-// --- market orders ----------------------------------------------------------------------------------------
-
-Submission LiveWallet::set_position(const Units& target) {
-    return trade({state().next_id.take(), OrderKind::market, target.symbol, target.units, false});
-}
-
-Submission LiveWallet::set(const Symbol& symbol, Side side, Size size) {
-    const OrderId id = state().next_id.take();
-    const std::optional<double> price = this->price(symbol);
-    if (!price) return refuse(id, symbol, OrderKind::market, WalletError::no_price);
-    if (!(*price > 0.0)) return refuse(id, symbol, OrderKind::market, WalletError::non_positive_price);
-    const double target = toward(side, units_of(size, symbol, *price));
-    return trade({id, OrderKind::market, symbol, target, size.is_share_of_account()});
-}
+// --- one order --------------------------------------------------------------------------------------------
 
 // Why an order can't go beside what the account holds already.
 std::optional<LiveError> LiveWallet::conflict(const Trade& trade, double held) const {
@@ -78,68 +70,53 @@ bool LiveWallet::exceeds_target(const Symbol& symbol) const {
     return !grid || !grid->is_too_small(grid->lots(excess), price_of(symbol));
 }
 
-Submission LiveWallet::trade(const Trade& asked) {
-    Trade trade = asked;
-    const auto& [id, kind, symbol, asked_target, is_share] = asked;
-    targets_[symbol] = asked_target;
-    if (!std::isfinite(asked_target)) return refuse(id, symbol, kind, WalletError::non_finite_quantity);
-    if (is_held_back(symbol)) return id;
-    if (traits_.is_spot && asked_target < -kFlat) {
-        flow_->log.add(Rejection{id, symbol, WalletError::unsupported, kind});
-        trade.target = 0.0;
-    }
+Answer<void> LiveWallet::trade(const Trade& trade) {
+    const auto& [id, kind, symbol, target, asked, ends_guards] = trade;
+    targets_[symbol] = target;
     const Answer<InstrumentGrid> grid = prepare(symbol);
-    if (!grid) return fail(id, symbol, kind, grid.error());
+    if (!grid) return std::unexpected(grid.error());
 
     // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next.
     double held = own(symbol);
     const auto is_leg = [](const LiveOrder& order) { return order.is_leg(); };
-    const bool sells = std::fabs(trade.target) < std::fabs(held) || trade.target * held < 0.0;
-    if (sells && !withdraw_all(symbol, is_leg)) {
-        return fail(id, symbol, kind,
-                    decode_error(fill("the stops of {} can't be taken back", symbol.str())).error());
-    }
+    const bool sells = std::fabs(target) < std::fabs(held) || target * held < 0.0;
+    if (sells && !withdraw_all(symbol, is_leg))
+        return decode_error(fill("the stops of {} can't be taken back", symbol.str()), Sense::unclear);
     held = own(symbol);
-    if (const auto error = conflict(trade, held)) return fail(id, symbol, kind, *error);
+    if (const auto error = conflict(trade, held)) return std::unexpected(*error);
 
-    const bool shrinks = only_shrinks(held, trade.target);
-    const Side side = trade.target > held ? Side::buy : Side::sell;
-    double units = std::fabs(trade.target - held);
-    const double wanted = grid->lots(units), price = price_of(symbol);
+    const bool shrinks = only_shrinks(held, target);
+    double units = std::fabs(target - held);
     // The user may have sold some of it.
-    if (shrinks) units = std::fmin(units, std::fmax(toward(side, -flow_->held(symbol)), 0.0));
-    if (traits_.is_spot && side == Side::buy && price > 0.0) {
-        const double room = 1.0 + traits_.purchase_room, most = std::fmax(funds(), 0.0) / (price * room);
-        if (!is_share && units > most * room * room)
-            return refuse(id, symbol, kind, WalletError::insufficient_funds);
-        units = std::fmin(units, most);
-    }
+    if (shrinks) units = std::fmin(units, std::fmax(std::copysign(1.0, held) * flow_->held(symbol), 0.0));
     units = grid->lots(units);
+    const double price = price_of(symbol);
     if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
         const Answer<void> placed = flow_->place({.symbol = symbol,
-                                                  .side = side,
+                                                  .side = target > held ? Side::buy : Side::sell,
                                                   .kind = kind,
                                                   .units = units,
-                                                  .asked = wanted,
+                                                  .asked = grid->lots(std::fabs(asked - held)),
                                                   .reduces = shrinks && !traits_.is_spot,
                                                   .is_of_run = state().run.has_value(),
                                                   .id = id});
         if (!placed) {
-            keep_guarded(symbol);
-            return fail(id, symbol, kind, placed.error());
+            if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+            return placed;
         }
     }
 
-    // Earlier guards were for a position that is gone.
+    // Earlier guards were for a position that is gone, or that nobody wants guarded any more.
     const double left = own(symbol);
-    if (Guards* guards = state().guards.find(symbol);
-        guards && !is_flat(held) && (is_flat(left) || left * held < 0)) {
+    const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0);
+    const OrderId last = ends_guards && !exceeds_target(symbol) ? *ends_guards : id;
+    if (Guards* guards = state().guards.find(symbol); guards && (is_gone || last != id)) {
         for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
-            if (*guard && (*guard)->id <= id) guard->reset();
+            if (*guard && (*guard)->id <= last) guard->reset();
         }
     }
     if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
-    return id;
+    return {};
 }
 
 // --- at once ----------------------------------------------------------------------------------------------

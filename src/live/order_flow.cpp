@@ -55,6 +55,7 @@ VenueFill as_fill(const LiveOrder& order, const Traded& traded) {
 
 OrderFlow::OrderFlow(std::unique_ptr<VenueBackend> venue) : venue_(std::move(venue)) {
     state.venue = venue_->traits().data_source;
+    state.is_demo = venue_->traits().is_demo;
     renew_mark();
 }
 
@@ -85,7 +86,18 @@ std::string OrderFlow::new_client_id(const std::string& mark) {
 
 // --- orders -----------------------------------------------------------------------------------------------
 
-Answer<void> OrderFlow::place(LiveOrder order) {
+Answer<void> OrderFlow::place(const LiveOrder& order) {
+    const VenueBackend::Patience patience(*venue_);
+    const std::int64_t deadline = venue_->now() + kPatience;
+    for (auto pause = 1000ms;; pause *= 2) {
+        const Answer<void> sent = send(order);
+        if (sent || sent.error().sense == Sense::refused || venue_->now() + pause.count() >= deadline)
+            return sent;
+        venue_->wait(pause);
+    }
+}
+
+Answer<void> OrderFlow::send(LiveOrder order) {
     const std::string id = order.client_id =
         new_client_id(order.client_id.empty() ? state.mark : order.client_id);
     order.expiry = venue_->now() + kValidity;
@@ -112,6 +124,7 @@ Answer<void> OrderFlow::place(LiveOrder order) {
 }
 
 bool OrderFlow::withdraw(const std::string& client_id) {
+    const VenueBackend::Patience patience(*venue_);
     read_at_ = 0;
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 100ms;; pause = std::min(2 * pause, 1000ms)) {
@@ -138,6 +151,7 @@ bool OrderFlow::settle(const Symbol& symbol) {
 bool OrderFlow::settle_all() { return await(is_unsettled); }
 
 bool OrderFlow::await(const std::function<bool(const LiveOrder&)>& is_awaited) {
+    const VenueBackend::Patience patience(*venue_);
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 100ms;; pause = std::min(2 * pause, 1000ms)) {
         const auto waits = [&](const LiveOrder& order) { return is_open(order) && is_awaited(order); };
@@ -235,6 +249,8 @@ Answer<void> OrderFlow::read() {
         Answer<VenueAccount> account = venue_->fetch_account();
         if (!account) return std::unexpected(account.error());
         account_ = std::move(*account);
+        if (const Status own = check_owner(state); !own) return refused(own.error().text());
+        state.owner = account_.owner;
         // An order tells under which ids it has traded, so the fills are read before it is asked.
         Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
         if (!fills) return std::unexpected(fills.error());
@@ -288,6 +304,22 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
 }
 
 // --- other processes --------------------------------------------------------------------------------------
+
+Status OrderFlow::check_owner(const LiveState& saved) const {
+    const VenueTraits traits = venue_->traits();
+    if (saved.venue != traits.data_source) {
+        return torvex::refuse(
+            fill("the state is of an account at {}, and this one is at {}", saved.venue, traits.data_source));
+    }
+    if (saved.is_demo.value_or(traits.is_demo) != traits.is_demo) {
+        return torvex::refuse(traits.is_demo
+                                  ? "the state is of an account with real money, and this is a demo account"
+                                  : "the state is of a demo account, and this one trades real money");
+    }
+    if (saved.owner.empty() || account_.owner.empty() || saved.owner == account_.owner) return {};
+    return torvex::refuse(fill("the state is of another account at {}: that of {}, and this is {}", saved.venue,
+                               saved.owner, account_.owner));
+}
 
 void OrderFlow::restore(LiveState saved) {
     const bool is_from_here = std::ranges::find(marks_, saved.mark) != marks_.end() &&

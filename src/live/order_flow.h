@@ -33,8 +33,10 @@ public:
     std::vector<VenueFill> take_others_fills() { return std::exchange(state.others_fills, {}); }
 
     // --- orders ---
-    // Both return once the order's fate is known, or after a while. An error says that the order was not placed.
-    Answer<void> place(LiveOrder order);          // whose client id, if any, is the mark to send it under
+    // Both return once the order's fate is known, or after a while. An error says that the order was not placed. One that
+    // surely never arrived is sent anew before that, under another id. An order that has a client id already gets one
+    // that begins with it.
+    Answer<void> place(const LiveOrder& order);
     bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
 
     // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows
@@ -48,6 +50,8 @@ public:
     // --- other processes ---
     // New orders get a mark of their own.
     void renew_mark();
+    // Whether a state is of this account, as far as both tell. The account does once it was read.
+    Status check_owner(const LiveState& saved) const;
     // Goes on from the state of another process, or of an earlier time, which may have ordered more than it says.
     void restore(LiveState saved);
     LiveState state_to_save() const;
@@ -56,6 +60,7 @@ public:
     LiveLog log;
 
 private:
+    Answer<void> send(LiveOrder order);
     bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
     Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for);
     void learn(LiveOrder& order, const OrderState& now);

@@ -29,6 +29,7 @@ LentWallet::LentWallet(PyObject* wallet) {
 void LentWallet::read() const {
     if (paper()) return;
     const auto read = unlocked([&] { return static_cast<LiveWallet*>(account_)->refresh_account(); });
+    raise_signals();
     if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
 }
 

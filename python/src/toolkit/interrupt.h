@@ -43,6 +43,10 @@ private:
     std::atomic<bool> stop_ = false;
 };
 
+// Whether Ctrl-C was pressed during the call that is on. Its handler runs once that has ended, or at the second of these.
+bool is_interrupted();
+void raise_signals();
+
 // Runs `work` on a thread of its own with the interpreter lock released, and returns what it returns or throws.
 // An interruption is raised in place of either.
 template <class Work>

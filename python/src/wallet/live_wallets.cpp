@@ -1,3 +1,4 @@
+#include "python/src/toolkit/interrupt.h"
 #include "python/src/wallet/wallet_methods.h"
 
 namespace torvex::python {
@@ -18,7 +19,7 @@ OkxWallet make_okx(Arguments& arguments, bool is_demo) {
     access.passphrase = arguments.take<std::string>();
     access.td_mode = arguments.take<Name>().value_or(access.td_mode);
     access.demo = is_demo;
-    return OkxWallet(std::move(access));
+    return OkxWallet(std::move(access), Outside::real(is_interrupted));
 }
 OkxWallet make_okx_demo(Arguments& arguments) { return make_okx(arguments, true); }
 OkxWallet make_okx_mainnet(Arguments& arguments) { return make_okx(arguments, false); }
@@ -27,24 +28,29 @@ KrakenWallet make_kraken(Arguments& arguments) {
     auto api_key = arguments.take<std::string>();
     const auto api_secret = arguments.take<std::string>();
     const auto quote_ccy = arguments.take<Name>();
-    return {made_or_raise(KrakenAccess::read(std::move(api_key), api_secret)), quote_ccy.value_or("USD")};
+    return {made_or_raise(KrakenAccess::read(std::move(api_key), api_secret)), quote_ccy.value_or("USD"),
+            Outside::real(is_interrupted)};
 }
 
 CoinbaseWallet make_coinbase(Arguments& arguments) {
     auto key_name = arguments.take<std::string>();
     const auto private_key = arguments.take<std::string>();
     const auto quote_ccy = arguments.take<Name>();
-    return {{std::move(key_name), made_or_raise(SigningKey::read(private_key))}, quote_ccy.value_or("USD")};
+    return {{std::move(key_name), made_or_raise(SigningKey::read(private_key))},
+            quote_ccy.value_or("USD"),
+            Outside::real(is_interrupted)};
 }
 
 template <class W>
 void refresh_account(W& wallet) {
     const auto read = unlocked([&] { return wallet.refresh_account(); });
+    raise_signals();
     if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
 }
 double refresh_leverage(OkxWallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto leverage = unlocked([&] { return wallet.refresh_leverage(symbol); });
+    raise_signals();
     if (!leverage) raise(PyExc_ValueError, leverage.error().text);
     return *leverage;
 }

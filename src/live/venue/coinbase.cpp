@@ -140,6 +140,7 @@ Answer<VenueAccount> CoinbaseBackend::fetch_account() {
         if (!rows) return decode_error("the list of accounts can't be read", Sense::unclear);
         for (const Json& row : *rows) {
             const std::string currency = text_of(row["currency"]);
+            account.owner = text_of(row["retail_portfolio_id"]);
             const auto free = parse_num(row["available_balance"]["value"]);
             if (currency.empty()) continue;
             if (!free) return decode_error(fill("the balance of {} can't be read", currency), Sense::unclear);

@@ -171,7 +171,8 @@ Answer<VenueAccount> KrakenBackend::fetch_account() {
     const Answer<Json> balances = query("/0/private/BalanceEx", {});
     if (!balances) return std::unexpected(balances.error());
     if (!balances->object()) return decode_error("Balance `result` is not an object", Sense::unclear);
-    VenueAccount account;
+    // The venue tells nothing else by which to know an account.
+    VenueAccount account{.owner = "key " + base64(sha256(access_.api_key)).substr(0, 12)};
     const std::string money = code_of(quote_ccy_);
     for (const auto& [name, row] : *balances->object()) {
         const auto balance = parse_num(row["balance"]);

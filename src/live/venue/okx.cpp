@@ -144,18 +144,19 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
 }
 
 Answer<VenueAccount> OkxBackend::fetch_account() {
-    if (!has_one_side_) {
+    if (owner_.empty()) {
         const auto config = get("/api/v5/account/config", {});
         if (!config) return std::unexpected(config.error());
-        if (!config->empty() && text_of(config->front()["posMode"]) == "long_short_mode") {
+        const Json account = config->empty() ? Json() : config->front();
+        if (text_of(account["posMode"]) == "long_short_mode") {
             return refused(
                 "the account holds long and short positions apart — switch its position mode to net");
         }
-        has_one_side_ = true;
+        owner_ = text_of(account["uid"]);
     }
     const auto balance = get("/api/v5/account/balance", {});
     if (!balance) return std::unexpected(balance.error());
-    VenueAccount account;
+    VenueAccount account{.owner = owner_};
     if (!balance->empty() && balance->front()["details"].list()) {
         for (const Json& money : *balance->front()["details"].list()) {
             if (text_of(money["ccy"]) != "USDT") continue;

@@ -24,8 +24,8 @@ protected:
         std::vector<std::string> lines;
         for (const Exchange::Order& order : exchange.orders) {
             if (!order.is_open) continue;
-            lines.push_back(fill("{} {} {} at {}", order.side == Side::buy ? "buy" : "sell", order.units,
-                                 text(order.kind), order.price));
+            lines.push_back(fill("{} {} {} at {}", order.side == Side::buy ? "buy" : "sell",
+                                 std::round(order.units * 1e6) / 1e6, text(order.kind), order.price));
         }
         return joined(lines, "; ");
     }
@@ -219,18 +219,68 @@ TEST_P(LiveWallets, LeaveToTheUserWhatIsHis) {
     EXPECT_EQ(wallet.position(coin).units, 0);
 }
 
+// A strategy says only once that it wants to be in or out. By hand, whoever has ordered is told, and decides himself.
+TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
+    for (const int status : {502, 429}) {
+        bool are_orders_lost = false;
+        Venue venue = GetParam();
+        venue.server = [&](Exchange& exchange, const http::Request& request) -> http::Response {
+            const bool is_order = request.body.contains("torvex") && !request.address.ends_with("Orders");
+            if (are_orders_lost && is_order) return {.status = status, .body = "no"};
+            return GetParam().server(exchange, request);
+        };
+        Marketplace market(venue);
+        market.exchange.parts = 0;
+        LiveWallet wallet = market.open();
+        const auto next_bar = [&] {
+            market.network.pass(60'000);
+            return told(wallet.advance(market.bars())).substr(0, 5);
+        };
+        wallet.begin_run({});
+        next_bar();
+        for (const double target : {2.0, 0.0}) {
+            are_orders_lost = true;
+            EXPECT_TRUE(wallet.set_position({coin, target}));
+            const Json state = *parse_json(wallet.snapshot_state().write());
+            are_orders_lost = false;
+            wallet = market.open();
+            ASSERT_TRUE(wallet.restore_state(state));
+            wallet.begin_run({});
+            EXPECT_EQ(next_bar(), target > 0 ? "buy 2" : "sell ");
+            EXPECT_NEAR(market.exchange.positions[coin], target, 1e-9);
+            EXPECT_EQ(next_bar(), "");
+        }
+        wallet.end_run();
+        are_orders_lost = true;
+        EXPECT_FALSE(wallet.set_position({coin, 2}));
+        are_orders_lost = false;
+        EXPECT_EQ(next_bar(), "");
+    }
+}
+
+// The market has moved on since the last bar, and one that is sized by that would cost more than there is.
+TEST_P(LiveWallets, BuyWithAllTheirMoneyAtThePriceOfNow) {
+    feed(100);
+    exchange.prices[coin] = 103;
+    EXPECT_TRUE(wallet.set(coin, Side::buy, Size::value_fraction(1.0)));
+    EXPECT_NEAR(exchange.positions[coin] * 103, 98'500, 1'500);
+}
+
 TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
     wallet.refresh_account();
     wallet.begin_run({});
     market.network.faults = 1;
     feed(100);
     market.network.faults = 0;
-    EXPECT_EQ(answer(wallet.set_position({coin, 1})), text(WalletError::venue_failure));
+    EXPECT_TRUE(wallet.set_position({coin, 1}));
     EXPECT_EQ(sent(), 0);
-    EXPECT_EQ(wallet.take_rejections().size(), 1);
     EXPECT_FALSE(wallet.errors().empty());
     feed(100);
-    EXPECT_TRUE(wallet.set_position({coin, 1}));
+    EXPECT_EQ(fills, fill("buy 1 {} at 100, market 0", coin.str()));
+    wallet.end_run();
+    market.network.faults = 1;
+    EXPECT_EQ(answer(wallet.set_position({coin, 2})), text(WalletError::venue_failure));
+    EXPECT_EQ(wallet.take_rejections().size(), 1);
     EXPECT_EQ(sent(), 1);
 }
 
@@ -242,12 +292,11 @@ TEST_P(LiveWallets, KeepTheStopOfAPositionThatCouldNotBeClosed) {
     market.network.faults = 1;
     feed(100);
     market.network.faults = 0;
-    EXPECT_FALSE(wallet.close(coin));
+    EXPECT_TRUE(wallet.close(coin));
     EXPECT_FALSE(wallet.cancel_protective(coin));  // as strategies do after that
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     feed(100);
-    EXPECT_EQ(resting(), "sell 2 stop at 90");
-    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_EQ(fills, fill("sell 2 {} at 100, market 2", coin.str()));
     EXPECT_EQ(resting(), "");
 }
 

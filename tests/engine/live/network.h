@@ -19,10 +19,10 @@ public:
     Network(Exchange& exchange, Server server) : exchange_(exchange), server_(std::move(server)) {}
 
     Outside outside() {
-        return {[this](http::Request request) { return send(std::move(request)); },
-                [this] { return exchange_.now + clock_error; },
-                [this](std::chrono::milliseconds pause) { pass(pause.count()); },
-                [this] { return exchange_.random(); }};
+        return {.send = [this](http::Request request, const auto&) { return send(std::move(request)); },
+                .wait = [this](std::chrono::milliseconds pause, const auto&) { pass(pause.count()); },
+                .now = [this] { return exchange_.now + clock_error; },
+                .random = [this] { return exchange_.random(); }};
     }
 
     void pass(std::int64_t milliseconds) {
@@ -55,7 +55,7 @@ private:
         may_die();
         pass(5);
         if (exchange_.chance(faults)) {
-            switch (exchange_.below(6)) {
+            switch (exchange_.below(7)) {
                 case 0:
                     return http::network_error("the request was lost");
                 case 1:
@@ -73,7 +73,9 @@ private:
                 case 4:
                     answer(request);
                     return http::Response{.status = 500, .body = "{\"oops\": 1}"};
-                case 5: {
+                case 5:
+                    return http::Response{.status = 429, .body = "too many requests"};
+                case 6: {
                     http::Response response = answer(request);
                     response.body.resize(response.body.size() / 2);
                     return response;

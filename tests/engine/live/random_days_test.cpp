@@ -11,6 +11,11 @@ namespace {
 // What a strategy believes to own, by the fills that it was told.
 using Belief = std::map<Symbol, double>;
 
+// Whether an order has traded in part, and the market had no more for it.
+bool was_cut_off(const Exchange::Order& order) {
+    return !order.is_open && order.price == 0 && order.traded.units < order.units - 1e-9;
+}
+
 struct Saved {
     Json account;
     Belief belief;
@@ -56,6 +61,7 @@ private:
         }
         (void)wallet_->refresh_account();  // at once: an order of the last process can still be under way
         belief_ = from ? from->belief : Belief();
+        is_out_.clear();
         std::vector<Units> owned;
         for (const auto& [symbol, units] : belief_) owned.push_back({symbol, units});
         wallet_->begin_run(owned);
@@ -67,6 +73,7 @@ private:
         if (market_.exchange.chance(0.7)) trade_by_hand();
         ASSERT_TRUE(wallet_->restore_state(saved_.account));
         belief_ = saved_.belief;
+        is_out_.clear();
         wallet_->begin_run({});
     }
     // The user looks after the account, and may sell what the run has bought.
@@ -77,9 +84,12 @@ private:
             exchange.happen(0.05);
             wallet_->advance(market_.bars());
             const Symbol symbol = market_.symbol(1);  // of which he has nothing else
+            const double faults =
+                std::exchange(market_.network.faults, 0);  // or a stop could trade before he does
             if (exchange.chance(0.3)) {
                 wallet_->set_position({symbol, exchange.positions[symbol] * exchange.uniform(0, 1)});
             }
+            market_.network.faults = faults;
         }
     }
     void save() { saved_ = {wallet_->snapshot_state(), belief_}; }
@@ -97,7 +107,10 @@ private:
             if (exchange.chance(0.2)) exchange.trade_as_user(market_.symbol(2), exchange.uniform(-0.5, 1));
             book(wallet.advance(market_.bars()));
             book(wallet.poll_fills());
+            const bool come_together = exchange.chance(0.5);
+            if (come_together) wallet.gather_orders({});
             for (std::size_t orders = exchange.below(4); orders > 0; --orders) submit();
+            if (come_together) wallet.send_orders();
             wallet.take_rejections();
         }
         book(wallet.poll_fills());
@@ -115,7 +128,9 @@ private:
         const auto note = [&](const Submission& order) {
             if (order) resting_.push_back(*order);
         };
-        switch (exchange.below(12)) {
+        const std::size_t action = exchange.below(12);
+        if ((action < 4 || action > 7) && action != 11) is_out_[symbol] = false;
+        switch (action) {
             case 0:
             case 1:
                 wallet.set_position({symbol, std::round(exchange.uniform(can_short ? -20 : 0, 20)) / 2});
@@ -124,6 +139,7 @@ private:
                 wallet.set(symbol, Side::buy, Size::value_fraction(exchange.uniform(0, 0.3)));
                 break;
             case 3:
+                is_out_[symbol] = wallet.cancel_limit(symbol).has_value();  // or it could buy after that
                 wallet.close(symbol);
                 break;
             case 4:
@@ -166,6 +182,16 @@ private:
             ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
         }
         ASSERT_NEAR(wallet_->equity(), earned(), 0.01);
+        // Whoever wants to be out says so once.
+        for (const auto& [symbol, is_out] : is_out_) {
+            const auto is_exit = [&](const Exchange::Order& order) {
+                return order.symbol == symbol && !order.client_id.empty() && order.price == 0;
+            };
+            const auto orders = market_.exchange.orders | std::views::reverse;
+            const auto last = std::ranges::find_if(orders, is_exit);
+            const bool is_cut_off = last != orders.end() && was_cut_off(*last);
+            ASSERT_TRUE(!is_out || is_cut_off || std::fabs(belief_[symbol]) < 0.02) << belief_[symbol];
+        }
 
         std::set<std::string> resting, tracked, ids;
         for (const Exchange::Order& order : market_.exchange.orders) {
@@ -195,7 +221,8 @@ private:
     double initial_equity_ = 0;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
-    std::vector<OrderId> resting_;  // that were asked for, in any process
+    std::vector<OrderId> resting_;   // that were asked for, in any process
+    std::map<Symbol, bool> is_out_;  // whether closing it was the last wish
     Saved saved_;
     std::size_t killed_ = 0;
 };
