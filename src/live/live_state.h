@@ -72,10 +72,14 @@ struct Wish {
 struct LiveRun {
     Ledger own{};              // what the run owns, as far as its strategy was told
     double others_cash = 0.0;  // the part of the account's cash that is not the run's
+    // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
+    // takes it along.
+    SymbolTable<double> remainders{};
 
     static constexpr const char* name = "struct LiveRun";
     static constexpr auto fields() {
-        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash)};
+        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash),
+                          defaulted("remainders", &LiveRun::remainders)};
     }
 };
 

@@ -104,6 +104,15 @@ Answer<void> LiveWallet::trade(const Trade& trade) {
             if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
             return placed;
         }
+    } else if (state().run && is_flat(target) && !is_flat(position(symbol).units)) {
+        // There is nothing to send, but whoever wants to be out is told that he is.
+        state().orders.push_back({.symbol = symbol,
+                                  .side = held > 0.0 ? Side::sell : Side::buy,
+                                  .kind = kind,
+                                  .is_of_run = true,
+                                  .id = id,
+                                  .is_known = true,
+                                  .is_over = true});
     }
 
     // Earlier guards were for a position that is gone, or that nobody wants guarded any more.

@@ -112,7 +112,8 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
         return answer(Json::Object{{"base_increment", "0.0001"},
                                    {"quote_increment", "0.1"},
                                    {"price_increment", "0.01"},
-                                   {"base_min_size", "0.001"}});
+                                   {"base_min_size", "0.001"},
+                                   {"quote_min_size", "0.5"}});
     }
     if (!is_valid(request, exchange.now)) return {.status = 401, .body = "Unauthorized"};
     if (path == "accounts") {

@@ -559,6 +559,36 @@ TEST_P(LiveWallets, LeaveAPositionThatItsUserHasMadeSmallerMeanwhile) {
     }
 }
 
+// A strategy that held it would never enter again.
+TEST_P(LiveWallets, HoldNothingWhereWhatIsLeftCannotBeSold) {
+    if (!GetParam().is_spot) return;  // one lot can be sold there
+    struct Case {
+        double bought, left, price;
+    };
+    for (const auto& [bought, left, price] : {Case{2.0004, 0.0004, 100}, {0.012, 0, 30}}) {
+        feed(100);
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, bought});
+        feed(price);
+        const double equity = wallet.equity();
+        wallet.set_position({coin, left});
+        wallet.set_stop(coin, 20, Size::position_fraction(1.0));
+        EXPECT_EQ(told(wallet.poll_fills()), fill("sell {} {} at {}, market 1", bought, coin.str(), price));
+        EXPECT_EQ(wallet.position(coin).units, 0);
+        EXPECT_TRUE(wallet.positions().empty());
+        EXPECT_GT(exchange.positions[coin], 0);
+        EXPECT_NEAR(wallet.equity(), equity, 0.3);
+        wallet.set_position({coin, 3});
+        feed(price);
+        EXPECT_EQ(fills, fill("buy 3 {} at {}, market 3", coin.str(), price));
+        EXPECT_NEAR(exchange.positions[coin], 3, 1e-9);
+        EXPECT_EQ(resting(), "");
+        wallet.close(coin);
+        wallet.end_run();
+    }
+}
+
 TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     Marketplace market(venues()[1]);
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds

@@ -178,7 +178,9 @@ private:
             market_.exchange.settle();
         }
         for (const auto& [symbol, price] : market_.exchange.prices) {
-            ASSERT_NEAR(belief_[symbol], market_.exchange.owned_by_clients(symbol), 1e-6) << symbol.str();
+            const double owned = market_.exchange.owned_by_clients(symbol);
+            const bool is_remainder = belief_[symbol] == 0 && std::fabs(owned) < 0.03;
+            ASSERT_NEAR(belief_[symbol], is_remainder ? 0 : owned, 1e-6) << symbol.str();
             ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
         }
         ASSERT_NEAR(wallet_->equity(), earned(), 0.01);
@@ -213,7 +215,8 @@ private:
             if (order.client_id.empty()) continue;
             equity -= toward(order.side, order.traded.cost) + order.traded.fee;
         }
-        for (const auto& [symbol, units] : belief_) equity += units * market_.exchange.prices.at(symbol);
+        for (const auto& [symbol, price] : market_.exchange.prices)
+            equity += market_.exchange.owned_by_clients(symbol) * price;
         return equity;
     }
 
