@@ -235,7 +235,7 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
         fill.requested_units = std::fmax(fill.requested_units, fill.units);
     }
     if (fill.units > 0.0) return fill;
-    const bool has_failed = order.is_over && order.traded.units == 0.0 && !(order.rests() && order.is_known);
+    const bool has_failed = order.is_over && !(order.rests() && order.is_known);
     if (has_failed) flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
     return std::nullopt;
 }

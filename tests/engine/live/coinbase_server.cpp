@@ -122,10 +122,10 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
                                      {"available_balance", Json::Object{{"value", plain(free)}}},
                                      {"hold", Json::Object{{"value", plain(hold)}}}});
         };
-        Json::List rows{row("USD", exchange.cash, 0)};
+        Json::List rows{row("USD", exchange.shown_cash(), 0)};
         for (const auto& [symbol, units] : exchange.positions) {
-            const double free = exchange.free(symbol);
-            rows.push_back(row(symbol.str().substr(0, symbol.str().find('-')), free, units - free));
+            const double free = exchange.free(symbol), hold = exchange.shown_units(symbol) - free;
+            rows.push_back(row(symbol.str().substr(0, symbol.str().find('-')), free, hold));
         }
         return page_of("accounts", rows);
     }
