@@ -64,18 +64,26 @@ Refusable LiveWallet::cancel_limit(const Symbol& symbol) {
 
 Refusable LiveWallet::cancel(OrderId id) {
     state().wishes.erase_if([&](const Wish& wish) { return wish.id == id; });
-    for (auto& [symbol, guards] : state().guards) {
+    std::optional<Symbol> guarded;
+    const auto drop = [&](const Symbol& symbol, Guards& guards) {
         for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
             if (!*guard || (*guard)->id != id) continue;
             guard->reset();
-            const Answer<void> kept = keep_guarded(symbol);
-            const bool rests = std::ranges::any_of(state().orders, [&](const LiveOrder& order) {
-                return order.id == id && is_own(order) && !order.is_over;
-            });
-            if (!rests) return {};
-            if (!kept) flow_->log.add(kept.error());
-            return std::unexpected(WalletError::venue_failure);
+            guarded = symbol;
         }
+    };
+    for (auto& [symbol, guards] : state().guards) drop(symbol, guards);
+    for (LeftPosition& left : state().left) {
+        if (!state().run) drop(left.symbol, left.guards);
+    }
+    if (guarded) {
+        const Answer<void> kept = keep_guarded(*guarded);
+        const bool rests = std::ranges::any_of(state().orders, [&](const LiveOrder& order) {
+            return order.id == id && is_own(order) && !order.is_over;
+        });
+        if (!rests) return {};
+        if (!kept) flow_->log.add(kept.error());
+        return std::unexpected(WalletError::venue_failure);
     }
     const auto order = std::ranges::find(state().orders, id, &LiveOrder::id);
     if (order == state().orders.end() || !is_own(*order) || flow_->withdraw(std::string(order->client_id)))

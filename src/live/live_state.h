@@ -53,6 +53,21 @@ struct Wish {
     }
 };
 
+// What a run held at its end, until it goes on or the position is gone. The orders that guard it keep the run's mark, by
+// which the run finds them again.
+struct LeftPosition {
+    std::string mark{};
+    Symbol symbol{""};
+    double units = 0.0;  // signed
+    Guards guards{};
+
+    static constexpr const char* name = "struct LeftPosition";
+    static constexpr auto fields() {
+        return std::tuple{state("mark", &LeftPosition::mark), state("symbol", &LeftPosition::symbol),
+                          state("units", &LeftPosition::units), state("guards", &LeftPosition::guards)};
+    }
+};
+
 // A run that trades on the account, beside what its user holds and trades himself.
 struct LiveRun {
     Ledger own{};              // what the run owns, as far as its strategy was told
@@ -99,6 +114,7 @@ struct LiveState {
     SymbolTable<Wish> wishes{};
     SymbolTable<Guards> guards{};
     SymbolTable<Guards> users_guards{};  // those that a run has found
+    std::vector<LeftPosition> left{};    // by runs
     SymbolTable<double> marks{};         // the last prices that were fed
     std::optional<LiveRun> run{};        // that is on
     SeenFills seen{};
@@ -117,6 +133,7 @@ struct LiveState {
                           defaulted("wishes", &LiveState::wishes),
                           state("guards", &LiveState::guards),
                           state("users_guards", &LiveState::users_guards),
+                          defaulted("left", &LiveState::left),
                           state("marks", &LiveState::marks),
                           state("run", &LiveState::run),
                           state("seen", &LiveState::seen),

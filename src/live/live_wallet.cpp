@@ -158,12 +158,7 @@ std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
     for (const auto& [symbol, bar] : bars) {
         if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
     }
-    std::vector<Fill> filled = poll_fills();
-    // A run says itself where it wants to be out, on each bar on which it trades.
-    if (state().run || !is_read_) return filled;
-    for (const SymbolBar& bar : bars) spring_reached(bar.symbol);
-    std::ranges::copy(tell(), std::back_inserter(filled));
-    return filled;
+    return poll_fills();
 }
 
 std::vector<Fill> LiveWallet::poll_fills() {
@@ -249,14 +244,17 @@ void LiveWallet::end_run() {
     if (!state().run) return;
     state().wishes.clear();
     belief_ = Belief::checked;
-    // What guards the run's part goes on to guard as much, and not the user's holdings as well.
-    for (auto& [symbol, guards] : state().guards) {
-        for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
-            if (*guard) (*guard)->size = Size::units(units_of((*guard)->size, symbol, price_of(symbol)));
-        }
+    std::set<Symbol> symbols;
+    for (const Units& held : state().run->own.held()) symbols.insert(held.symbol);
+    for (const LiveOrder& order : state().orders) {
+        if (is_own(order)) symbols.insert(order.symbol);
     }
-    for (auto& [symbol, guards] : state().users_guards) state().guards[symbol] = guards;
-    state().users_guards.clear();
+    for (const Symbol& symbol : symbols) {
+        const Guards* guards = state().guards.find(symbol);
+        const double units = own(symbol);
+        if (!is_flat(units)) state().left.push_back({state().mark, symbol, units, guards ? *guards : Guards()});
+    }
+    state().guards = std::exchange(state().users_guards, {});
     state().run.reset();
     for (LiveOrder& order : state().orders) order.is_of_run = false;
     flow_->renew_mark();

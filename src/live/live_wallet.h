@@ -122,10 +122,15 @@ private:
 
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
-    bool is_reached(const Guard& guard, OrderKind kind, const Symbol& symbol) const;
-    Submission spring(const Symbol& symbol, OrderKind kind);
-    void spring_reached(const Symbol& symbol);
-    std::vector<LiveOrder> wanted_orders(const Symbol& symbol, const InstrumentGrid& grid) const;
+    void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
+    void fit_left_positions(const Symbol& symbol);
+    struct Legs {
+        std::vector<LiveOrder> resting;
+        std::vector<LiveOrder> watched;  // for which there is no room at the venue
+    };
+    Legs wanted_legs(const Symbol& symbol, const InstrumentGrid& grid) const;
+    void add_legs(Legs& legs, const LeftPosition& position, const InstrumentGrid& grid) const;
+    bool spring(const Symbol& symbol, const Legs& legs);
     Answer<void> keep_guarded(const Symbol& symbol);
     void keep_all_guarded();
     bool withdraw_all(const Symbol& symbol, const std::function<bool(const LiveOrder&)>& is_to_go);

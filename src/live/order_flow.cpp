@@ -38,6 +38,9 @@ std::int64_t stamp_of(std::string_view client_id) {
 }
 
 bool is_open(const LiveOrder& order) { return !order.is_over; }
+bool is_guard(const LiveOrder& order) {
+    return order.kind == OrderKind::stop || order.kind == OrderKind::take_profit;
+}
 // Whether it isn't known what will become of an order within a moment.
 bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_known || !order.rests()); }
 
@@ -75,9 +78,9 @@ void OrderFlow::renew_mark() {
 
 // The time makes an id new, whichever process of the same mark it comes from. The random digits do so where two of
 // them order at the same moment.
-std::string OrderFlow::new_client_id() {
+std::string OrderFlow::new_client_id(const std::string& mark) {
     state.last_stamp = std::max(state.last_stamp + 1, venue_->now());
-    const std::string id = state.mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+    const std::string id = mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
     return id + written(venue_->random(), std::min(venue_->traits().longest_id - id.size(), kRandomDigits));
 }
 
@@ -95,7 +98,8 @@ Answer<void> OrderFlow::place(const LiveOrder& order) {
 }
 
 Answer<void> OrderFlow::send(LiveOrder order) {
-    const std::string id = order.client_id = new_client_id();
+    const std::string id = order.client_id =
+        new_client_id(order.client_id.empty() ? state.mark : order.client_id);
     order.expiry = venue_->now() + kValidity;
     state.orders.push_back(order);
     read_at_ = 0;
@@ -199,13 +203,22 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded));
-    if (order.is_leg()) spend_guards(order, traded.units);
+    if (LeftPosition* left = left_by(order)) left->units += toward(order.side, traded.units);
+    if (is_guard(order)) spend_guards(order, traded.units);
+}
+
+LeftPosition* OrderFlow::left_by(const LiveOrder& order) {
+    const auto left = std::ranges::find_if(state.left, [&](const LeftPosition& left) {
+        return left.symbol == order.symbol && order.client_id.starts_with(left.mark);
+    });
+    return left == state.left.end() ? nullptr : &*left;
 }
 
 // A wish that was granted is none any more, or the next order for it would sell as much again.
 void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     const bool is_users = state.run && !order.is_of_run;
-    Guards* guards = (is_users ? state.users_guards : state.guards).find(order.symbol);
+    LeftPosition* left = left_by(order);
+    Guards* guards = left ? &left->guards : (is_users ? state.users_guards : state.guards).find(order.symbol);
     if (!guards) return;
     const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
     for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
@@ -321,7 +334,7 @@ void OrderFlow::restore(LiveState saved) {
         if (is_saved || order.client_id.starts_with(saved.mark)) continue;
         SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
         const Guards* own = state.guards.find(order.symbol);
-        if (order.is_leg() && own && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        if (order.is_leg() && own && !left_by(order) && !guards.find(order.symbol)) guards[order.symbol] = *own;
         // What they have traded since then is news to it. Of those that are over, the account's fills tell.
         if (!saved.run) {
             if (order.is_over) continue;
@@ -331,6 +344,14 @@ void OrderFlow::restore(LiveState saved) {
         }
         order.is_of_run = false;
         saved.orders.push_back(std::move(order));
+    }
+    for (LeftPosition& left : state.left) {
+        const auto is_same = [&](const LeftPosition& known) {
+            return known.mark == left.mark && known.symbol == left.symbol;
+        };
+        if (left.mark != saved.mark && std::ranges::none_of(saved.left, is_same)) {
+            saved.left.push_back(std::move(left));
+        }
     }
     saved.last_stamp = std::max(saved.last_stamp, state.last_stamp);
     saved.next_id = std::max(saved.next_id, state.next_id);
@@ -345,6 +366,14 @@ LiveState OrderFlow::state_to_save() const {
         saved.last_stamp = recovery_->since;
     }
     return saved;
+}
+
+// Of an order that was found at the venue. It can be of a run that nobody goes on with.
+Guards& OrderFlow::guards_behind(const LiveOrder& leg) {
+    if (LeftPosition* left = left_by(leg)) return left->guards;
+    if (state.run || leg.client_id.starts_with(state.mark)) return state.guards[leg.symbol];
+    state.left.push_back({recovery_->mark, leg.symbol});
+    return state.left.back().guards;
 }
 
 Answer<void> OrderFlow::recover() {
@@ -374,7 +403,7 @@ Answer<void> OrderFlow::recover() {
         if (!order.is_leg()) continue;
         // The last stop that was placed is the one that is meant.
         const Guard guard{order.price, Size::units(order.units), order.id};
-        Guards& guards = state.guards[order.symbol];
+        Guards& guards = guards_behind(order);
         guards.of(order.kind) = guard;
         if (order.take_profit) guards.take_profit = Guard{*order.take_profit, guard.size, order.take_profit_id};
     }

@@ -35,13 +35,16 @@ public:
     // --- orders ---
     // Both return once the order's fate is known, or after a while. An error says that the order was not placed. One that
     // surely never arrived is sent anew before that, under another id.
-    Answer<void> place(const LiveOrder& order);
+    Answer<void> place(const LiveOrder& order);   // whose client id, if any, is the mark to send it under
     bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
 
     // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows
     // whether it arrived.
     bool settle(const Symbol& symbol);
     bool settle_all();
+
+    // The position that a run has left, and that an order trades; null for the orders of a run that is on, and the user's.
+    LeftPosition* left_by(const LiveOrder& order);
 
     // --- other processes ---
     // New orders get a mark of their own.
@@ -66,7 +69,8 @@ private:
     bool take_fills(std::vector<VenueFill> fills);
 
     LiveOrder* find(const std::string& client_id);
-    std::string new_client_id();
+    Guards& guards_behind(const LiveOrder& leg);
+    std::string new_client_id(const std::string& mark);
 
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;

@@ -49,7 +49,6 @@ void LiveWallet::send_orders() {
     (void)send(wishes);
     // Guards that came with them have waited for this.
     for (const auto& [symbol, wish] : wishes) {
-        spring_reached(symbol);
         if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
     }
 }

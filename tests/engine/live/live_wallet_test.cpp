@@ -455,6 +455,36 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
 }
 
+TEST_P(LiveWallets, CancelWhateverRests) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    const Submission stop = wallet.set_stop(coin, 90, Size::position_fraction(1.0)),
+                     target = wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
+    EXPECT_TRUE(wallet.cancel(*target));
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    EXPECT_TRUE(wallet.cancel(*stop));
+    EXPECT_EQ(resting(), "");
+    EXPECT_TRUE(wallet.cancel(*wallet.set_limit(coin, Side::buy, Size::units(3), 95)));
+    EXPECT_EQ(resting(), "");
+}
+
+// However a position ends, its stop and its take-profit must not sell what is bought next.
+TEST_P(LiveWallets, GuardNoPositionByTheStopsOfTheOneBefore) {
+    for (const double sold_at : {80, 100, 120}) {
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::units(2));
+        wallet.set_take_profit(coin, 110, Size::units(2));
+        feed(sold_at);
+        if (sold_at == 100) exchange.trade_as_user(coin, -2);
+        feed(100);
+        wallet.set_position({coin, 3});
+        feed(100);
+        EXPECT_EQ(resting(), "") << sold_at;
+        wallet.close(coin);
+    }
+}
+
 TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     Marketplace market(venues()[1]);
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds

@@ -11,11 +11,6 @@ namespace {
 // What a strategy believes to own, by the fills that it was told.
 using Belief = std::map<Symbol, double>;
 
-// Whether an order has traded in part, and the market had no more for it.
-bool was_cut_off(const Exchange::Order& order) {
-    return !order.is_open && order.price == 0 && order.traded.units < order.units - 1e-9;
-}
-
 struct Saved {
     Json account;
     Belief belief;
@@ -108,8 +103,11 @@ private:
         // Beside the user's long, the venue would net a short.
         const bool can_short = !market_.venue.is_spot && symbol != market_.symbol(0);
         const Size all = Size::position_fraction(1.0);
-        const std::size_t action = exchange.below(11);
-        if (action != 4 && action != 5 && action != 6 && action != 7) is_out_[symbol] = action == 3;
+        const auto note = [&](const Submission& order) {
+            if (order) resting_.push_back(*order);
+        };
+        const std::size_t action = exchange.below(12);
+        if (action < 4 || action == 8 || action == 10) is_out_[symbol] = action == 3;
         switch (action) {
             case 0:
             case 1:
@@ -123,22 +121,25 @@ private:
                 break;
             case 4:
             case 5:
-                wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all);
+                note(wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all));
                 break;
             case 6:
-                wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all);
+                note(wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all));
                 break;
             case 7:
                 wallet.cancel_protective(symbol);
                 break;
             case 8:
-                wallet.set_limit(symbol, Side::buy, Size::units(std::fabs(held) + 1), price * 0.95);
+                note(wallet.set_limit(symbol, Side::buy, Size::units(std::fabs(held) + 1), price * 0.95));
                 break;
             case 9:
                 wallet.cancel_limit(symbol);
                 break;
             case 10:
                 book(wallet.settle_position(symbol, std::round(exchange.uniform(can_short ? -5 : 0, 5))));
+                break;
+            case 11:
+                if (!resting_.empty()) wallet.cancel(resting_[exchange.below(resting_.size())]);
                 break;
         }
     }
@@ -158,15 +159,9 @@ private:
             ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
         }
         ASSERT_NEAR(wallet_->equity(), earned(), 0.01);
-        // Whoever wants to be out says so once.
         for (const auto& [symbol, is_out] : is_out_) {
-            const auto is_exit = [&](const Exchange::Order& order) {
-                return order.symbol == symbol && !order.client_id.empty() && order.price == 0;
-            };
-            const auto orders = market_.exchange.orders | std::views::reverse;
-            const auto last = std::ranges::find_if(orders, is_exit);
-            const bool is_cut_off = last != orders.end() && was_cut_off(*last);
-            ASSERT_TRUE(!is_out || is_cut_off || std::fabs(belief_[symbol]) < 0.02) << belief_[symbol];
+            ASSERT_TRUE(!is_out || std::fabs(belief_[symbol]) < 0.02 || has_reason_to_be_in(symbol))
+                << belief_[symbol] << " " << symbol.str();
         }
 
         std::set<std::string> resting, tracked, ids;
@@ -180,6 +175,18 @@ private:
             if (!*order["is_over"].boolean()) tracked.insert(*order["client_id"].text());
         }
         ASSERT_EQ(tracked, resting);
+    }
+
+    // Whoever wants to be out says so once. But the market may have had no more for his order, and a limit that rested
+    // on can have filled after it.
+    bool has_reason_to_be_in(const Symbol& symbol) const {
+        for (const Exchange::Execution& fill : market_.exchange.executions | std::views::reverse) {
+            const Exchange::Order& order = market_.exchange.orders[fill.order];
+            if (order.symbol != symbol || order.client_id.empty()) continue;
+            return order.kind == OrderKind::limit ||
+                   (!order.is_open && order.traded.units < order.units - 1e-9);
+        }
+        return false;
     }
 
     // What the account must be worth to the run, by the run's own orders.
@@ -198,6 +205,7 @@ private:
     std::optional<LiveWallet> wallet_;
     Belief belief_;
     std::map<Symbol, bool> is_out_;  // whether closing it was the last wish
+    std::vector<OrderId> resting_;   // that were asked for, in any process
     Saved saved_;
     std::size_t killed_ = 0;
 };
