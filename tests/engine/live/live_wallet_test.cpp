@@ -485,6 +485,80 @@ TEST_P(LiveWallets, GuardNoPositionByTheStopsOfTheOneBefore) {
     }
 }
 
+// Yesterday's close may be beyond a stop that the market has not reached.
+TEST_P(LiveWallets, LeaveByThePriceOfTheVenueAndNotByOneThatWasFed) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
+    const std::size_t before = sent();
+    for (const double fed : {80, 120}) {
+        market.network.pass(60'000);
+        wallet.update(coin, {fed, fed, fed, fed, 1});
+        EXPECT_EQ(sent(), before) << fed;
+    }
+    wallet.begin_run({});
+    wallet.update(coin, {80, 80, 80, 80, 1});
+    wallet.set_position({coin, 1});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    EXPECT_NEAR(wallet.position(coin).units + exchange.positions[coin], 3, 1e-9);
+    exchange.prices[coin] = 89;
+    exchange.trade_on();
+    wallet.poll_fills();
+    EXPECT_EQ(wallet.position(coin).units, 0);
+}
+
+TEST_P(LiveWallets, GuardAfterARunNoMoreThanItHasLeft) {
+    exchange.trade_as_user(coin, 3);
+    for (const double reached : {85, 115}) {
+        feed(100);
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
+        wallet.end_run();
+        for (const double price : {100., reached, 100., 200 - reached, 100.}) feed(price);
+        EXPECT_NEAR(exchange.positions[coin], 3, 1e-9) << reached;
+        EXPECT_EQ(resting(), "");
+    }
+}
+
+// What is placed anew by hand still holds the coins, or closes a later position, if the run does not know it.
+TEST_P(LiveWallets, LeaveAPositionThatItsUserHasMadeSmallerMeanwhile) {
+    for (const bool is_same_process : {true, false}) {
+        for (const double stop : {90, 95}) {
+            feed(100);
+            wallet.begin_run({});
+            feed(100);
+            wallet.set_position({coin, 2});
+            wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+            wallet.poll_fills();
+            const Json state = wallet.snapshot_state();
+
+            LiveWallet other = market.open();
+            ASSERT_TRUE(other.restore_state(state));
+            LiveWallet& by_hand = is_same_process ? wallet : other;
+            by_hand.end_run();
+            by_hand.advance(market.bars());
+            EXPECT_TRUE(by_hand.set_position({coin, 1}));
+            if (stop != 90) {
+                EXPECT_TRUE(by_hand.set_stop(coin, stop, Size::position_fraction(1.0)));
+            }
+            EXPECT_EQ(resting(), fill("sell 1 stop at {}", stop));
+
+            ASSERT_TRUE(wallet.restore_state(state));
+            wallet.begin_run({});
+            feed(100);
+            EXPECT_TRUE(fills.starts_with("sell 1 ")) << fills;
+            EXPECT_TRUE(wallet.close(coin));
+            EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+            EXPECT_EQ(resting(), "");
+            wallet.end_run();
+        }
+    }
+}
+
 TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     Marketplace market(venues()[1]);
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds

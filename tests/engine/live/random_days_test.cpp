@@ -65,10 +65,24 @@ private:
     // Goes on from the saved state in the same process, which may have ordered more since.
     void go_on() {
         wallet_->end_run();
+        if (market_.exchange.chance(0.7)) trade_by_hand();
         ASSERT_TRUE(wallet_->restore_state(saved_.account));
         belief_ = saved_.belief;
         is_out_.clear();
         wallet_->begin_run({});
+    }
+    // The user looks after the account, and may sell what the run has bought.
+    void trade_by_hand() {
+        Exchange& exchange = market_.exchange;
+        for (std::size_t looks = exchange.below(4); looks > 0; --looks) {
+            market_.network.pass(3'600'000);
+            exchange.happen(0.05);
+            wallet_->advance(market_.bars());
+            const Symbol symbol = market_.symbol(1);  // of which he has nothing else
+            if (exchange.chance(0.3)) {
+                wallet_->set_position({symbol, exchange.positions[symbol] * exchange.uniform(0, 1)});
+            }
+        }
     }
     void save() { saved_ = {wallet_->snapshot_state(), belief_}; }
 
