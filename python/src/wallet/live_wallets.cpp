@@ -44,15 +44,16 @@ CoinbaseWallet make_coinbase(Arguments& arguments) {
 template <class W>
 void refresh_account(W& wallet) {
     const auto read = unlocked([&] { return wallet.refresh_account(); });
+    if (read) return;
     raise_signals();
-    if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
+    raise(error_class(ErrorClass::WalletError), read.error().text);
 }
 double refresh_leverage(OkxWallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto leverage = unlocked([&] { return wallet.refresh_leverage(symbol); });
+    if (leverage) return *leverage;
     raise_signals();
-    if (!leverage) raise(PyExc_ValueError, leverage.error().text);
-    return *leverage;
+    raise(PyExc_ValueError, leverage.error().text);
 }
 template <class W>
 std::vector<std::string> errors(const W& wallet) {

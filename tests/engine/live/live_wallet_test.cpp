@@ -300,6 +300,27 @@ TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
     }
 }
 
+// Whoever ends the program then would not know what he owns.
+TEST_P(LiveWallets, WaitForTheFateOfAnOrderThoughTheProgramIsToEnd) {
+    feed(100);
+    market.network.is_interrupted = true;
+    market.network.is_unanswered = [](const http::Request& request) { return request.is_sent_once; };
+    EXPECT_TRUE(wallet.set_position({coin, 2}));
+    EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
+    feed(100);
+    EXPECT_EQ(fills, "") << "nobody sees what an interrupted call gives";
+    market.network.is_interrupted = false;
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("buy 2 ")) << fills;
+
+    // All else can wait for the next program.
+    market.network.is_interrupted = true;
+    market.network.is_unanswered = [](const http::Request&) { return true; };
+    const std::int64_t started = exchange.now;
+    EXPECT_FALSE(wallet.refresh_account());
+    EXPECT_LT(exchange.now - started, 11'000);
+}
+
 // The market has moved on since the last bar, and one that is sized by that would cost more than there is.
 TEST_P(LiveWallets, BuyWithAllTheirMoneyAtThePriceOfNow) {
     feed(100);
