@@ -22,11 +22,10 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     if (!grid) return fail(grid.error());
 
     const double target = toward(side, units_of(size, symbol, limit));
-    const Trade trade{id, OrderKind::limit, symbol, target, target};
     const double held = own(symbol), price = grid->on_tick(limit);
-    if (const auto error = conflict(trade, held)) return fail(*error);
-    const Side direction = trade.target > held ? Side::buy : Side::sell;
-    double units = std::fabs(trade.target - held);
+    if (const Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fail(fits.error());
+    const Side direction = target > held ? Side::buy : Side::sell;
+    double units = std::fabs(target - held);
     if (traits_.is_spot && direction == Side::sell) units = std::fmin(units, std::fmax(held, 0.0));
     units = grid->lots(units);
     if (grid->is_too_small(units, price)) return id;

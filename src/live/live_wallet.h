@@ -70,14 +70,6 @@ protected:
     VenueBackend& venue() const { return flow_->venue(); }
 
 private:
-    struct Trade {
-        OrderId id;
-        OrderKind kind;
-        Symbol symbol;
-        double target, asked;  // the signed position, and before it was cut to what the account can carry
-        std::optional<OrderId> ends_guards{};  // as for a wish
-    };
-
     LiveState& state() const { return flow_->state; }
     std::optional<Fill> tell(LiveOrder& order);
     double count(const LiveOrder& order, const Traded& part);
@@ -107,8 +99,8 @@ private:
     Answer<InstrumentGrid> prepare(const Symbol& symbol);
     Submission refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error);
     Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
-    Answer<void> trade(const Trade& trade);
-    std::optional<LiveError> conflict(const Trade& trade, double held) const;
+    Answer<void> trade(const Claim& claim, std::optional<OrderId> ends_guards);
+    Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
     bool exceeds_target(const Symbol& symbol) const;  // because an order has failed, or not traded to its end
 
     // --- wishes: wishes.cpp ---

@@ -42,23 +42,20 @@ double LiveWallet::units_of(const Size& size, const Symbol& symbol, double price
 
 // --- one order --------------------------------------------------------------------------------------------
 
-// Why an order can't go beside what the account holds already.
-std::optional<LiveError> LiveWallet::conflict(const Trade& trade, double held) const {
-    const double others = flow_->held(trade.symbol) - held;
-    if (!traits_.is_spot && !is_flat(others, held) && others * trade.target < 0.0) {
-        return decode_error(fill("the account holds the other side of {}, and its venue nets the two",
-                                 trade.symbol.str()))
-            .error();
+// Whether an order can go beside what the account holds already.
+Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, double target) const {
+    const double others = flow_->held(symbol) - held;
+    if (!traits_.is_spot && !is_flat(others, held) && others * target < 0.0) {
+        return decode_error(
+            fill("the account holds the other side of {}, and its venue nets the two", symbol.str()));
     }
     // Whoever set this target does not know yet that a stop has traded since.
     const auto has_sprung = [&](const LiveOrder& order) {
-        return order.symbol == trade.symbol && is_own(order) && order.is_leg() && order.untold().units > 0.0;
+        return order.symbol == symbol && is_own(order) && order.is_leg() && order.untold().units > 0.0;
     };
-    if (state().run && !only_shrinks(held, trade.target) && std::ranges::any_of(state().orders, has_sprung)) {
-        return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", trade.symbol.str()))
-            .error();
-    }
-    return std::nullopt;
+    if (state().run && !only_shrinks(held, target) && std::ranges::any_of(state().orders, has_sprung))
+        return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", symbol.str()));
+    return {};
 }
 
 bool LiveWallet::exceeds_target(const Symbol& symbol) const {
@@ -70,9 +67,9 @@ bool LiveWallet::exceeds_target(const Symbol& symbol) const {
     return !grid || !grid->is_too_small(grid->lots(excess), price_of(symbol));
 }
 
-Answer<void> LiveWallet::trade(const Trade& trade) {
-    const auto& [id, kind, symbol, target, asked, ends_guards] = trade;
-    targets_[symbol] = target;
+Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_guards) {
+    const Symbol& symbol = claim.symbol;
+    const double target = targets_[symbol] = claim.target;
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return std::unexpected(grid.error());
 
@@ -83,7 +80,7 @@ Answer<void> LiveWallet::trade(const Trade& trade) {
     if (sells && !withdraw_all(symbol, is_leg))
         return decode_error(fill("the stops of {} can't be taken back", symbol.str()), Sense::unclear);
     held = own(symbol);
-    if (const auto error = conflict(trade, held)) return std::unexpected(*error);
+    if (Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fits;
 
     const bool shrinks = only_shrinks(held, target);
     double units = std::fabs(target - held);
@@ -94,12 +91,11 @@ Answer<void> LiveWallet::trade(const Trade& trade) {
     if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
         const Answer<void> placed = flow_->place({.symbol = symbol,
                                                   .side = target > held ? Side::buy : Side::sell,
-                                                  .kind = kind,
                                                   .units = units,
-                                                  .asked = grid->lots(std::fabs(asked - held)),
+                                                  .asked = grid->lots(std::fabs(claim.asked - held)),
                                                   .reduces = shrinks && !traits_.is_spot,
                                                   .is_of_run = state().run.has_value(),
-                                                  .id = id});
+                                                  .id = claim.id});
         if (!placed) {
             if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
             return placed;
@@ -108,18 +104,18 @@ Answer<void> LiveWallet::trade(const Trade& trade) {
         // There is nothing to send, but whoever wants to be out is told that he is.
         state().orders.push_back({.symbol = symbol,
                                   .side = held > 0.0 ? Side::sell : Side::buy,
-                                  .kind = kind,
                                   .is_of_run = true,
-                                  .id = id,
+                                  .id = claim.id,
                                   .is_known = true,
                                   .is_over = true});
     }
 
-    // Earlier guards were for a position that is gone, or that nobody wants guarded any more.
+    // Earlier guards were for a position that is gone, or that is not to be guarded any more.
     const double left = own(symbol);
-    const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0);
-    const OrderId last = ends_guards && !exceeds_target(symbol) ? *ends_guards : id;
-    if (Guards* guards = state().guards.find(symbol); guards && (is_gone || last != id)) {
+    const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0),
+               are_ended = ends_guards && !exceeds_target(symbol);
+    const OrderId last = are_ended ? *ends_guards : claim.id;
+    if (Guards* guards = state().guards.find(symbol); guards && (is_gone || are_ended)) {
         for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
             if (*guard && (*guard)->id <= last) guard->reset();
         }
@@ -139,6 +135,7 @@ std::vector<Fill> LiveWallet::settle_position(const Symbol& symbol, double targe
 
 std::vector<Fill> LiveWallet::flatten() {
     std::vector<Fill> filled;
+    state().wishes.clear();
     for (const Units& held : positions()) {
         std::ranges::copy(settle_position(held.symbol, 0.0), std::back_inserter(filled));
     }

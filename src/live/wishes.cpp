@@ -92,12 +92,14 @@ Ceiling LiveWallet::ceiling(const Symbol& symbol, const Size& size) const {
 Marks LiveWallet::prices_now(const SymbolTable<Wish>& wishes) const {
     Marks prices;
     for (const auto& [symbol, wish] : wishes) prices[symbol] = price_of(symbol);
-    for (const Units& held : positions()) prices[held.symbol] = price_of(held.symbol);
+    for (const Units& held : owned().held()) prices[held.symbol] = price_of(held.symbol);
     std::vector<Symbol> symbols;
     for (const auto& [symbol, price] : prices) symbols.push_back(symbol);
     const Answer<SymbolTable<double>> now = venue().fetch_prices(symbols);
     if (!now) flow_->log.add(now.error());
-    for (const auto& [symbol, price] : now.value_or(SymbolTable<double>())) prices[symbol] = price;
+    for (const auto& [symbol, price] : now.value_or(SymbolTable<double>())) {
+        if (price > 0.0) prices[symbol] = price;
+    }
     return prices;
 }
 
@@ -107,7 +109,7 @@ std::vector<Claim> LiveWallet::claims_of(const SymbolTable<Wish>& wishes, const 
     for (const auto& [symbol, wish] : wishes) {
         const double price = prices(symbol), held = owned.position(symbol);
         const double units = torvex::units_of(wish.size, price, {funds(), owned.equity(prices), held});
-        const bool is_share = wish.size.is_share_of_account();
+        const bool is_share = wish.size.is_share_of_account() || wish.is_fitted;
         const Ceiling ceiling =
             is_share && !wish.is_fitted ? this->ceiling(symbol, wish.size) : Ceiling{kBoundless};
         double asked = toward(wish.side, units);
@@ -175,8 +177,7 @@ Submission LiveWallet::send(const SymbolTable<Wish>& wishes) {
 }
 
 Submission LiveWallet::carry_out(const Claim& claim, const Wish& wish) {
-    const Answer<void> sent =
-        trade({claim.id, OrderKind::market, claim.symbol, claim.target, claim.asked, wish.ends_guards});
+    const Answer<void> sent = trade(claim, wish.ends_guards);
     if (!sent) return give_up(claim.symbol, wish, sent.error());
     const auto order = std::ranges::find(state().orders, claim.id, &LiveOrder::id);
     const bool may_be_lost = order != state().orders.end() && !order->is_known;

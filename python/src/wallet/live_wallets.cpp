@@ -44,15 +44,16 @@ CoinbaseWallet make_coinbase(Arguments& arguments) {
 template <class W>
 void refresh_account(W& wallet) {
     const auto read = unlocked([&] { return wallet.refresh_account(); });
+    if (read) return;
     raise_signals();
-    if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
+    raise(error_class(ErrorClass::WalletError), read.error().text);
 }
 double refresh_leverage(OkxWallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto leverage = unlocked([&] { return wallet.refresh_leverage(symbol); });
+    if (leverage) return *leverage;
     raise_signals();
-    if (!leverage) raise(PyExc_ValueError, leverage.error().text);
-    return *leverage;
+    raise(PyExc_ValueError, leverage.error().text);
 }
 template <class W>
 std::vector<std::string> errors(const W& wallet) {
@@ -69,10 +70,12 @@ std::vector<PyMethodDef> methods(std::vector<PyMethodDef> own) {
 
 const std::string kAboutLiveAccounts =
     "\n\nOrders are sent at once, and a call ends when their fate is known. Their fills come from the next `update` or\n"
-    "`poll_fills`. A stop and a take-profit are kept in step with the position, which a fill at the venue changes\n"
-    "as well. `errors()` tells what went wrong.\n\n"
+    "`poll_fills`. Shares of the account are sized by what the market pays now. What is held together is worth at most\n"
+    "the account's money, unless a size above 1 asks for more. A stop and a take-profit are kept in step with the\n"
+    "position, which a fill at the venue changes as well. `errors()` tells what went wrong.\n\n"
     "The account is read when it is first needed, and then at most once a second. The text of `snapshot_state`\n"
-    "holds the orders that the wallet tracks, so that another process can go on from it.";
+    "holds the orders that the wallet tracks, so that another process can go on from it. It is good for the same account\n"
+    "alone.";
 
 }  // namespace
 
@@ -126,8 +129,10 @@ const ClassRow& class_row<KrakenWallet>() {
     static const std::string doc =
         "A real account that trades spot pairs on Kraken.\n\n"
         "Symbols are written together, \"XBTUSD\", and all of them have to be paid for in `quote_ccy`. Of a stop and a\n"
-        "take-profit only the stop rests at the venue; the profit is taken on the first bar that ends beyond it.\n"
-        "Each process needs an API key of its own.\n\n"
+        "take-profit only the stop rests at the venue; the profit is taken by the first `update` or `poll_fills` that finds\n"
+        "the market beyond it.\n"
+        "Each process needs an API key of its own. A saved state belongs to that key, for the venue does not tell whose an\n"
+        "account is: to go on with another key, set the state's `owner` to \"\".\n\n"
         "    wallet = KrakenWallet.mainnet(api_key, api_secret)" +
         kAboutLiveAccounts;
     static const ClassRow row = {

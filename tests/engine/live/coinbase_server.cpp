@@ -119,6 +119,7 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
     if (path == "accounts") {
         const auto row = [](const std::string& currency, double free, double hold) {
             return Json(Json::Object{{"currency", currency},
+                                     {"retail_portfolio_id", "12"},
                                      {"available_balance", Json::Object{{"value", plain(free)}}},
                                      {"hold", Json::Object{{"value", plain(hold)}}}});
         };

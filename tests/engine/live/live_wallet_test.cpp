@@ -108,6 +108,48 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     EXPECT_EQ(sent(), 2);
 }
 
+TEST_P(LiveWallets, RefuseTheStateOfAnotherAccount) {
+    feed(100);
+    Json::Object state = *wallet.snapshot_state().object();
+    state["owner"] = "somebody else";
+    EXPECT_FALSE(wallet.restore_state(state));
+    wallet = market.open();
+    EXPECT_TRUE(wallet.restore_state(state)) << "nobody has looked yet whose this one is";
+    EXPECT_FALSE(wallet.refresh_account());
+    state.erase("owner");
+    state["is_demo"] = true;
+    EXPECT_FALSE(wallet.restore_state(state));
+    state.erase("is_demo");  // as older ones
+    EXPECT_TRUE(wallet.restore_state(state));
+    EXPECT_TRUE(wallet.refresh_account());
+}
+
+// Else a run would sell what is the user's.
+TEST_P(LiveWallets, GoOnWithWhatIsThereAlone) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    exchange.positions[coin] = 0.5;
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("sell 1.5 ") && fills.contains("liquidation")) << fills;
+    EXPECT_NEAR(wallet.position(coin).units, 0.5, 1e-9);
+    EXPECT_NEAR(wallet.equity(), exchange.cash + 50, 1e-6);
+    EXPECT_TRUE(wallet.errors().back().contains("lacks 1.5"));
+
+    wallet = market.open();
+    exchange.trade_as_user(coin, 5);
+    wallet.begin_run(std::vector<Units>{{coin, 3}});  // that were bought on paper
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("sell 3 ")) << fills;
+    wallet.close(coin);
+    EXPECT_NEAR(exchange.positions[coin], 5.5, 1e-9);
+}
+
 // Both begin their client ids with the same mark.
 TEST_P(LiveWallets, OrderApartWhereTwoProcessesGoOnFromOneState) {
     feed(100);
@@ -256,6 +298,27 @@ TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
         are_orders_lost = false;
         EXPECT_EQ(next_bar(), "");
     }
+}
+
+// Whoever ends the program then would not know what he owns.
+TEST_P(LiveWallets, WaitForTheFateOfAnOrderThoughTheProgramIsToEnd) {
+    feed(100);
+    market.network.is_interrupted = true;
+    market.network.is_unanswered = [](const http::Request& request) { return request.is_sent_once; };
+    EXPECT_TRUE(wallet.set_position({coin, 2}));
+    EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
+    feed(100);
+    EXPECT_EQ(fills, "") << "nobody sees what an interrupted call gives";
+    market.network.is_interrupted = false;
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("buy 2 ")) << fills;
+
+    // All else can wait for the next program.
+    market.network.is_interrupted = true;
+    market.network.is_unanswered = [](const http::Request&) { return true; };
+    const std::int64_t started = exchange.now;
+    EXPECT_FALSE(wallet.refresh_account());
+    EXPECT_LT(exchange.now - started, 11'000);
 }
 
 // The market has moved on since the last bar, and one that is sized by that would cost more than there is.

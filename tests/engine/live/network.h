@@ -19,10 +19,14 @@ public:
     Network(Exchange& exchange, Server server) : exchange_(exchange), server_(std::move(server)) {}
 
     Outside outside() {
-        return {.send = [this](http::Request request, const auto&) { return send(std::move(request)); },
+        return {.send =
+                    [this](http::Request request, const auto& is_given_up) {
+                        return is_given_up() ? http::network_error("stopped") : send(std::move(request));
+                    },
                 .wait = [this](std::chrono::milliseconds pause, const auto&) { pass(pause.count()); },
                 .now = [this] { return exchange_.now + clock_error; },
-                .random = [this] { return exchange_.random(); }};
+                .random = [this] { return exchange_.random(); },
+                .is_interrupted = [this] { return is_interrupted; }};
     }
 
     void pass(std::int64_t milliseconds) {
@@ -34,8 +38,10 @@ public:
         }
     }
 
-    double faults = 0;  // how often something goes wrong
-    double kills = 0;   // and how often the process ends instead
+    double faults = 0;                                        // how often something goes wrong
+    double kills = 0;                                         // and how often the process ends instead
+    std::function<bool(const http::Request&)> is_unanswered;  // though it arrives
+    bool is_interrupted = false;                              // whether the program is to end
     std::size_t requests = 0;
     std::int64_t longest_delay = 20'000;
     std::int64_t slowness = 0;     // how long the venue takes for an answer
@@ -54,6 +60,11 @@ private:
         };
         may_die();
         pass(5);
+        if (is_unanswered && is_unanswered(request)) {
+            answer(request);
+            pass(10'000);
+            return http::network_error("timed out");
+        }
         if (exchange_.chance(faults)) {
             switch (exchange_.below(7)) {
                 case 0:

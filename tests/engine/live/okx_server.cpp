@@ -75,7 +75,7 @@ public:
         const bool posts = !request_.body.empty();
         if (path == "public/instruments") return instrument();
         if (path == "market/tickers") return prices();
-        if (path == "account/config") return answer({Json::Object{{"posMode", "net_mode"}}});
+        if (path == "account/config") return answer({Json::Object{{"posMode", "net_mode"}, {"uid", "12"}}});
         if (path == "account/balance") return balance();
         if (path == "account/positions") return positions();
         if (path == "trade/order") return posts ? place(false) : look_up();

@@ -11,11 +11,6 @@ namespace {
 // What a strategy believes to own, by the fills that it was told.
 using Belief = std::map<Symbol, double>;
 
-// Whether an order has traded in part, and the market had no more for it.
-bool was_cut_off(const Exchange::Order& order) {
-    return !order.is_open && order.price == 0 && order.traded.units < order.units - 1e-9;
-}
-
 struct Saved {
     Json account;
     Belief belief;
@@ -129,7 +124,7 @@ private:
             if (order) resting_.push_back(*order);
         };
         const std::size_t action = exchange.below(12);
-        if ((action < 4 || action > 7) && action != 11) is_out_[symbol] = false;
+        if (action < 4 || action == 8 || action == 10) is_out_[symbol] = action == 3;
         switch (action) {
             case 0:
             case 1:
@@ -184,15 +179,9 @@ private:
             ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
         }
         ASSERT_NEAR(wallet_->equity(), earned(), 0.01);
-        // Whoever wants to be out says so once.
         for (const auto& [symbol, is_out] : is_out_) {
-            const auto is_exit = [&](const Exchange::Order& order) {
-                return order.symbol == symbol && !order.client_id.empty() && order.price == 0;
-            };
-            const auto orders = market_.exchange.orders | std::views::reverse;
-            const auto last = std::ranges::find_if(orders, is_exit);
-            const bool is_cut_off = last != orders.end() && was_cut_off(*last);
-            ASSERT_TRUE(!is_out || is_cut_off || std::fabs(belief_[symbol]) < 0.02) << belief_[symbol];
+            ASSERT_TRUE(!is_out || std::fabs(belief_[symbol]) < 0.02 || has_reason_to_be_in(symbol))
+                << belief_[symbol] << " " << symbol.str();
         }
 
         std::set<std::string> resting, tracked, ids;
@@ -206,6 +195,18 @@ private:
             if (!*order["is_over"].boolean()) tracked.insert(*order["client_id"].text());
         }
         ASSERT_EQ(tracked, resting);
+    }
+
+    // Whoever wants to be out says so once. But the market may have had no more for his order, and a limit that rested
+    // on can have filled after it.
+    bool has_reason_to_be_in(const Symbol& symbol) const {
+        for (const Exchange::Execution& fill : market_.exchange.executions | std::views::reverse) {
+            const Exchange::Order& order = market_.exchange.orders[fill.order];
+            if (order.symbol != symbol || order.client_id.empty()) continue;
+            return order.kind == OrderKind::limit ||
+                   (!order.is_open && order.traded.units < order.units - 1e-9);
+        }
+        return false;
     }
 
     // What the account must be worth to the run, by the run's own orders.
@@ -224,8 +225,8 @@ private:
     double initial_equity_ = 0;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
-    std::vector<OrderId> resting_;   // that were asked for, in any process
     std::map<Symbol, bool> is_out_;  // whether closing it was the last wish
+    std::vector<OrderId> resting_;   // that were asked for, in any process
     Saved saved_;
     std::size_t killed_ = 0;
 };
