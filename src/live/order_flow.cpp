@@ -1,7 +1,6 @@
 #include "live/order_flow.h"
 
 #include <algorithm>
-#include <set>
 
 namespace torvex {
 namespace {
@@ -14,7 +13,7 @@ constexpr std::int64_t kLate = 3'000;      // how much longer, as far as clocks 
 constexpr std::int64_t kPatience = 15'000;
 constexpr std::int64_t kClockError = 60'000;  // what the times in client ids and the venue's may differ by
 constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
-constexpr std::int64_t kUnshown = 10'000;     // how long a balance may lack what has traded
+constexpr std::int64_t kLateBalance = 5'000;  // how long a balance may lack what has traded
 constexpr int kReadings = 6;
 
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
@@ -201,17 +200,18 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     if (traded.units <= 0.0) return;
     ++news_;
     const double spent = toward(order.side, traded.cost) + traded.fee;
-    const std::string asset = venue_->asset_of(order.symbol);
-    // Of one that was sent long ago, nobody knows when it has traded.
-    if (venue_->now() <= order.expiry + kUnshown) {
-        moves_.push_back({venue_->now(), asset, toward(order.side, traded.units), -spent});
-    }
-    account_.holdings[asset].units += toward(order.side, traded.units);
+    move(order.symbol, toward(order.side, traded.units), venue_->now());
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded));
     if (LeftPosition* left = left_by(order)) left->units += toward(order.side, traded.units);
     if (is_guard(order)) spend_guards(order, traded.units);
+}
+
+void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {
+    const std::string asset = venue_->asset_of(symbol);
+    account_.holdings[asset].units += units;
+    traded_at_[asset] = time;
 }
 
 LeftPosition* OrderFlow::left_by(const LiveOrder& order) {
@@ -253,10 +253,8 @@ Answer<void> OrderFlow::read() {
     if (Answer<void> recovered = recover(); !recovered) return recovered;
     for (int reading = 0; reading < kReadings; ++reading) {
         const std::uint64_t news = news_;
-        Answer<VenueAccount> account = venue_->fetch_account();
+        Answer<VenueAccount> account = fetch_account();
         if (!account) return std::unexpected(account.error());
-        if (!moves_.empty() && venue_->now() - moves_.back().time > kUnshown) moves_.clear();
-        const bool is_whole = !add_unshown(*account);
         account_ = std::move(*account);
         if (const Status own = check_owner(state); !own) return refused(own.error().text());
         state.owner = account_.owner;
@@ -266,10 +264,6 @@ Answer<void> OrderFlow::read() {
         if (Answer<void> followed = follow(is_open); !followed) return followed;
         if (take_fills(std::move(*fills))) ++news_;
         if (news != news_) continue;
-        if (is_whole) {
-            whole_ = account_;
-            moves_.clear();
-        }
         read_at_ = venue_->now();
         // All orders until now are known, so the next process need not look for them.
         state.last_stamp = std::max(state.last_stamp, read_at_);
@@ -278,33 +272,22 @@ Answer<void> OrderFlow::read() {
     return decode_error("the account trades too much to be read", Sense::unclear);
 }
 
-// A balance that is nearest to what it was before the last moves lacks them. Tells whether any does.
-bool OrderFlow::add_unshown(VenueAccount& told) const {
-    if (!whole_ || moves_.empty()) return false;
-    bool is_any = false;
-    const auto unshown = [&](double told, double before, auto part_of) {
-        double shown = before, nearest = before;
-        for (const Move& move : moves_) {
-            shown += part_of(move);
-            if (std::fabs(told - shown) <= std::fabs(told - nearest)) nearest = shown;
+// Balances are told late. They are asked for until they show what has just traded, or must have shown it.
+Answer<VenueAccount> OrderFlow::fetch_account() {
+    for (;;) {
+        Answer<VenueAccount> told = venue_->fetch_account();
+        if (!told) return told;
+        const auto is_missing = [&](const auto& traded) {
+            const auto& [asset, time] = traded;
+            const double units = account_.holdings[asset].units;
+            return venue_->now() - time < kLateBalance && !is_flat(told->holdings[asset].units - units, units);
+        };
+        if (std::ranges::none_of(traded_at_, is_missing)) {
+            traded_at_.clear();
+            return told;
         }
-        is_any |= nearest != shown;
-        return shown - nearest;
-    };
-    std::set<std::string> assets;
-    for (const Move& move : moves_) assets.insert(move.asset);
-    for (const std::string& asset : assets) {
-        const auto known = whole_->holdings.find(asset);
-        const VenueHolding before = known == whole_->holdings.end() ? VenueHolding() : known->second;
-        VenueHolding& holding = told.holdings[asset];
-        holding.units += unshown(holding.units, before.units,
-                                 [&](const Move& move) { return move.asset == asset ? move.units : 0.0; });
-        if (!holding.price) holding.price = before.price;
+        venue_->wait(1000ms);
     }
-    const double cash = unshown(told.cash, whole_->cash, [](const Move& move) { return move.cash; });
-    told.cash += cash;
-    told.funds += cash;
-    return is_any;
 }
 
 Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
@@ -334,8 +317,9 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
     for (VenueFill& fill : fills) {
         if (!seen.ids.by_id.emplace(fill.fill_id, fill.time).second) continue;
         since = std::max(since, fill.time - kOverlap);
-        if (!is_first_look && !state.own_ids.contains(fill.order_id))
-            state.others_fills.push_back(std::move(fill));
+        if (is_first_look || state.own_ids.contains(fill.order_id)) continue;
+        move(fill.symbol, toward(fill.side, fill.units), fill.time);
+        state.others_fills.push_back(std::move(fill));
     }
     seen.since = since;
     seen.ids.forget_before(since, [](const std::string&) { return false; });

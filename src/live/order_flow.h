@@ -64,7 +64,8 @@ private:
     Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for);
     void learn(LiveOrder& order, const OrderState& now);
     void spend_guards(const LiveOrder& order, double units);
-    bool add_unshown(VenueAccount& told) const;
+    void move(const Symbol& symbol, double units, std::int64_t time);
+    Answer<VenueAccount> fetch_account();
     Answer<void> recover();
     Answer<std::vector<VenueFill>> fetch_unseen_fills();
     bool take_fills(std::vector<VenueFill> fills);
@@ -75,18 +76,10 @@ private:
 
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;
-    // Balances are told late. So the account is kept as it was when nothing was missing, with what our orders have moved
-    // since.
-    struct Move {
-        std::int64_t time;
-        std::string asset;
-        double units, cash;
-    };
-    std::optional<VenueAccount> whole_;
-    std::vector<Move> moves_;
-    std::uint64_t news_ = 0;          // counts what was learned
-    std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
-    std::vector<std::string> marks_;  // of this process
+    std::map<std::string, std::int64_t> traded_at_;  // the assets that have traded since the last reading
+    std::uint64_t news_ = 0;                         // counts what was learned
+    std::int64_t read_at_ = 0;                       // when the last reading was; 0 where another one is due
+    std::vector<std::string> marks_;                 // of this process
 
     // What another process may have ordered.
     struct Recovery {

@@ -32,6 +32,7 @@ public:
             SCOPED_TRACE(day);
             market_.network.faults = market_.exchange.chance(0.3) ? 0 : 0.15;
             market_.network.kills = market_.exchange.chance(0.7) ? 0 : 0.02;
+            market_.exchange.lateness = market_.exchange.chance(0.5) ? 0 : 3'000;
             try {
                 if (market_.exchange.chance(0.3)) go_on();
                 trade();
