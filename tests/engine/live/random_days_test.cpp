@@ -22,6 +22,8 @@ public:
         // The user holds something of the first symbol, and trades the last one meanwhile.
         market_.exchange.trade_as_user(market_.symbol(0), 3);
         market_.exchange.trade_as_user(market_.symbol(2), 5);
+        market_.exchange.lateness = market_.exchange.chance(0.5) ? 0 : 3'000;
+        market_.network.pass(60'000);
         start(std::nullopt);
         initial_equity_ = wallet_->equity();
         save();
@@ -32,7 +34,6 @@ public:
             SCOPED_TRACE(day);
             market_.network.faults = market_.exchange.chance(0.3) ? 0 : 0.15;
             market_.network.kills = market_.exchange.chance(0.7) ? 0 : 0.02;
-            market_.exchange.lateness = market_.exchange.chance(0.5) ? 0 : 3'000;
             try {
                 if (market_.exchange.chance(0.3)) go_on();
                 trade();
