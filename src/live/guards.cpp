@@ -213,7 +213,8 @@ Answer<void> LiveWallet::keep_guarded(const Symbol& symbol) {
         return {};
     }
     if (!flow_->settle(symbol)) return {};  // the position isn't known: the next bar tries again
-    if (is_flat(own(symbol))) state().guards.erase(symbol);  // or they would guard the next position
+    if (!is_sellable(symbol, own(symbol)))
+        state().guards.erase(symbol);  // or they would guard the next position
     const Answer<InstrumentGrid> grid = venue().grid(symbol);
     if (!grid) return std::unexpected(grid.error());
 

@@ -31,6 +31,21 @@ struct Guards {
     }
 };
 
+// What a run held at its end, until it goes on or the position is gone. The orders that guard it keep the run's mark, by
+// which the run finds them again.
+struct LeftPosition {
+    std::string mark{};
+    Symbol symbol{""};
+    double units = 0.0;  // signed
+    Guards guards{};
+
+    static constexpr const char* name = "struct LeftPosition";
+    static constexpr auto fields() {
+        return std::tuple{state("mark", &LeftPosition::mark), state("symbol", &LeftPosition::symbol),
+                          state("units", &LeftPosition::units), state("guards", &LeftPosition::guards)};
+    }
+};
+
 // A position that a run has asked for, until its order is known to have reached the venue.
 struct Wish {
     OrderId id{};
@@ -53,29 +68,18 @@ struct Wish {
     }
 };
 
-// What a run held at its end, until it goes on or the position is gone. The orders that guard it keep the run's mark, by
-// which the run finds them again.
-struct LeftPosition {
-    std::string mark{};
-    Symbol symbol{""};
-    double units = 0.0;  // signed
-    Guards guards{};
-
-    static constexpr const char* name = "struct LeftPosition";
-    static constexpr auto fields() {
-        return std::tuple{state("mark", &LeftPosition::mark), state("symbol", &LeftPosition::symbol),
-                          state("units", &LeftPosition::units), state("guards", &LeftPosition::guards)};
-    }
-};
-
 // A run that trades on the account, beside what its user holds and trades himself.
 struct LiveRun {
     Ledger own{};              // what the run owns, as far as its strategy was told
     double others_cash = 0.0;  // the part of the account's cash that is not the run's
+    // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
+    // takes it along.
+    SymbolTable<double> remainders{};
 
     static constexpr const char* name = "struct LiveRun";
     static constexpr auto fields() {
-        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash)};
+        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash),
+                          defaulted("remainders", &LiveRun::remainders)};
     }
 };
 

@@ -11,12 +11,14 @@ LiveWallet::LiveWallet(std::unique_ptr<VenueBackend> venue)
 // --- the account ------------------------------------------------------------------------------------------
 
 Units LiveWallet::position(const Symbol& symbol) const {
-    return {symbol, state().run ? state().run->own.position(symbol) : flow_->held(symbol)};
+    if (!state().run) return {symbol, flow_->held(symbol)};
+    const double* remainder = state().run->remainders.find(symbol);
+    return {symbol, state().run->own.position(symbol) - (remainder ? *remainder : 0.0)};
 }
 
 double LiveWallet::own(const Symbol& symbol) const {
-    double units = position(symbol).units;
-    if (!state().run) return units;
+    if (!state().run) return flow_->held(symbol);
+    double units = state().run->own.position(symbol);
     for (const LiveOrder& order : state().orders) {
         if (order.symbol == symbol && is_own(order)) units += toward(order.side, order.untold().units);
     }
@@ -50,8 +52,19 @@ double LiveWallet::price_of(const Symbol& symbol) const {
     return holding == flow_->account().holdings.end() ? 0.0 : holding->second.price.value_or(0.0);
 }
 
+bool LiveWallet::is_sellable(const Symbol& symbol, double units) const {
+    if (is_flat(units)) return false;
+    const Answer<InstrumentGrid> grid = venue().grid(symbol);
+    const double price = price_of(symbol), whole = grid ? grid->lots(std::fabs(units)) : 0.0;
+    return !grid || !grid->is_too_small(whole, price > 0.0 ? price : std::numeric_limits<double>::infinity());
+}
+
 std::vector<Units> LiveWallet::positions() const {
-    if (state().run) return state().run->own.held();
+    if (state().run) {
+        std::vector<Units> held = state().run->own.held();
+        std::erase_if(held, [&](Units& own) { return is_flat((own = position(own.symbol)).units); });
+        return held;
+    }
     std::set<Symbol> symbols;
     for (const auto& [symbol, mark] : state().marks) symbols.insert(symbol);
     if (!traits_.is_spot) {
@@ -187,31 +200,44 @@ std::vector<Fill> LiveWallet::tell() {
     return told;
 }
 
+// How many units a run is told of. What is left can be too little to be sold, or an order have nothing else to sell; and
+// one that buys takes along what was left before.
+double LiveWallet::count(const LiveOrder& order, const Traded& part) {
+    LiveRun& run = *state().run;
+    const double held = run.own.position(order.symbol);
+    const bool sells = toward(order.side, held) < 0.0 && !order.rests();
+    if (part.units <= 0.0 && !sells) return 0.0;
+    const double rest = is_sellable(order.symbol, held) ? 0.0 : held;
+    const double before = std::exchange(run.remainders[order.symbol], rest);
+    const double units = part.units + toward(order.side, before - rest);
+    return is_flat(units) ? 0.0 : units;
+}
+
 // A market order is told once, when it is over: whoever waits for it need not know about its parts.
 std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
     if (!order.rests() && !order.is_over) return std::nullopt;
     const Traded part = order.untold();
-    if (part.units <= 0.0) {
-        const bool has_failed =
-            order.is_over && order.traded.units == 0.0 && !(order.rests() && order.is_known);
-        if (has_failed)
-            flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
-        return std::nullopt;
-    }
-    order.told = order.traded;
-    const double price = part.cost / part.units;
+    const double price = part.units > 0.0 ? part.cost / part.units : price_of(order.symbol);
     const bool takes_profit =
         order.take_profit && std::fabs(price - *order.take_profit) < std::fabs(price - order.price);
-    const Fill fill{order.symbol,
-                    order.side,
-                    part.units,
-                    price,
-                    takes_profit ? OrderKind::take_profit : order.kind,
-                    takes_profit ? order.take_profit_id : order.id,
-                    part.fee,
-                    order.rests() ? part.units : std::fmax(order.asked, part.units)};
-    if (state().run) state().run->own.apply(fill);
-    return fill;
+    Fill fill{order.symbol,
+              order.side,
+              part.units,
+              price,
+              takes_profit ? OrderKind::take_profit : order.kind,
+              takes_profit ? order.take_profit_id : order.id,
+              part.fee,
+              order.rests() ? part.units : std::fmax(order.asked, part.units)};
+    order.told = order.traded;
+    if (state().run) {
+        if (part.units > 0.0) state().run->own.apply(fill);
+        fill.units = count(order, part);
+        fill.requested_units = std::fmax(fill.requested_units, fill.units);
+    }
+    if (fill.units > 0.0) return fill;
+    const bool has_failed = order.is_over && !(order.rests() && order.is_known);
+    if (has_failed) flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
+    return std::nullopt;
 }
 
 // --- runs -------------------------------------------------------------------------------------------------

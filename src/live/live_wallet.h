@@ -72,6 +72,7 @@ protected:
 private:
     LiveState& state() const { return flow_->state; }
     std::optional<Fill> tell(LiveOrder& order);
+    double count(const LiveOrder& order, const Traded& part);
     std::vector<Fill> tell();
     void take_others_fills();
     void add(const VenueFill& fill, double units);
@@ -82,6 +83,7 @@ private:
     double own(const Symbol& symbol) const;  // with what was traded and not told yet
     Ledger owned() const;                    // the same for all symbols
     double price_of(const Symbol& symbol) const;
+    bool is_sellable(const Symbol& symbol, double units) const;
     double units_of(const Size& size, const Symbol& symbol, double price) const;
 
     // --- submissions ---

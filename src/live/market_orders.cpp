@@ -100,6 +100,14 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
             if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
             return placed;
         }
+    } else if (state().run && is_flat(target) && !is_flat(position(symbol).units)) {
+        // There is nothing to send, but whoever wants to be out is told that he is.
+        state().orders.push_back({.symbol = symbol,
+                                  .side = held > 0.0 ? Side::sell : Side::buy,
+                                  .is_of_run = true,
+                                  .id = claim.id,
+                                  .is_known = true,
+                                  .is_over = true});
     }
 
     // Earlier guards were for a position that is gone, or that is not to be guarded any more.

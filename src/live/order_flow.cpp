@@ -1,6 +1,7 @@
 #include "live/order_flow.h"
 
 #include <algorithm>
+#include <set>
 
 namespace torvex {
 namespace {
@@ -13,6 +14,7 @@ constexpr std::int64_t kLate = 3'000;      // how much longer, as far as clocks 
 constexpr std::int64_t kPatience = 15'000;
 constexpr std::int64_t kClockError = 60'000;  // what the times in client ids and the venue's may differ by
 constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
+constexpr std::int64_t kUnshown = 10'000;     // how long a balance may lack what has traded
 constexpr int kReadings = 6;
 
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
@@ -199,7 +201,12 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     if (traded.units <= 0.0) return;
     ++news_;
     const double spent = toward(order.side, traded.cost) + traded.fee;
-    account_.holdings[venue_->asset_of(order.symbol)].units += toward(order.side, traded.units);
+    const std::string asset = venue_->asset_of(order.symbol);
+    // Of one that was sent long ago, nobody knows when it has traded.
+    if (venue_->now() <= order.expiry + kUnshown) {
+        moves_.push_back({venue_->now(), asset, toward(order.side, traded.units), -spent});
+    }
+    account_.holdings[asset].units += toward(order.side, traded.units);
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded));
@@ -248,6 +255,8 @@ Answer<void> OrderFlow::read() {
         const std::uint64_t news = news_;
         Answer<VenueAccount> account = venue_->fetch_account();
         if (!account) return std::unexpected(account.error());
+        if (!moves_.empty() && venue_->now() - moves_.back().time > kUnshown) moves_.clear();
+        const bool is_whole = !add_unshown(*account);
         account_ = std::move(*account);
         if (const Status own = check_owner(state); !own) return refused(own.error().text());
         state.owner = account_.owner;
@@ -257,12 +266,45 @@ Answer<void> OrderFlow::read() {
         if (Answer<void> followed = follow(is_open); !followed) return followed;
         if (take_fills(std::move(*fills))) ++news_;
         if (news != news_) continue;
+        if (is_whole) {
+            whole_ = account_;
+            moves_.clear();
+        }
         read_at_ = venue_->now();
         // All orders until now are known, so the next process need not look for them.
         state.last_stamp = std::max(state.last_stamp, read_at_);
         return {};
     }
     return decode_error("the account trades too much to be read", Sense::unclear);
+}
+
+// A balance that is nearest to what it was before the last moves lacks them. Tells whether any does.
+bool OrderFlow::add_unshown(VenueAccount& told) const {
+    if (!whole_ || moves_.empty()) return false;
+    bool is_any = false;
+    const auto unshown = [&](double told, double before, auto part_of) {
+        double shown = before, nearest = before;
+        for (const Move& move : moves_) {
+            shown += part_of(move);
+            if (std::fabs(told - shown) <= std::fabs(told - nearest)) nearest = shown;
+        }
+        is_any |= nearest != shown;
+        return shown - nearest;
+    };
+    std::set<std::string> assets;
+    for (const Move& move : moves_) assets.insert(move.asset);
+    for (const std::string& asset : assets) {
+        const auto known = whole_->holdings.find(asset);
+        const VenueHolding before = known == whole_->holdings.end() ? VenueHolding() : known->second;
+        VenueHolding& holding = told.holdings[asset];
+        holding.units += unshown(holding.units, before.units,
+                                 [&](const Move& move) { return move.asset == asset ? move.units : 0.0; });
+        if (!holding.price) holding.price = before.price;
+    }
+    const double cash = unshown(told.cash, whole_->cash, [](const Move& move) { return move.cash; });
+    told.cash += cash;
+    told.funds += cash;
+    return is_any;
 }
 
 Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {

@@ -34,8 +34,9 @@ public:
 
     // --- orders ---
     // Both return once the order's fate is known, or after a while. An error says that the order was not placed. One that
-    // surely never arrived is sent anew before that, under another id.
-    Answer<void> place(const LiveOrder& order);   // whose client id, if any, is the mark to send it under
+    // surely never arrived is sent anew before that, under another id. An order that has a client id already gets one
+    // that begins with it.
+    Answer<void> place(const LiveOrder& order);
     bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
 
     // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows
@@ -64,6 +65,7 @@ private:
     Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for);
     void learn(LiveOrder& order, const OrderState& now);
     void spend_guards(const LiveOrder& order, double units);
+    bool add_unshown(VenueAccount& told) const;
     Answer<void> recover();
     Answer<std::vector<VenueFill>> fetch_unseen_fills();
     bool take_fills(std::vector<VenueFill> fills);
@@ -74,6 +76,15 @@ private:
 
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;
+    // Balances are told late. So the account is kept as it was when nothing was missing, with what our orders have moved
+    // since.
+    struct Move {
+        std::int64_t time;
+        std::string asset;
+        double units, cash;
+    };
+    std::optional<VenueAccount> whole_;
+    std::vector<Move> moves_;
     std::uint64_t news_ = 0;          // counts what was learned
     std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
     std::vector<std::string> marks_;  // of this process

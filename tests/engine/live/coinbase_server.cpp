@@ -112,7 +112,8 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
         return answer(Json::Object{{"base_increment", "0.0001"},
                                    {"quote_increment", "0.1"},
                                    {"price_increment", "0.01"},
-                                   {"base_min_size", "0.001"}});
+                                   {"base_min_size", "0.001"},
+                                   {"quote_min_size", "0.5"}});
     }
     if (!is_valid(request, exchange.now)) return {.status = 401, .body = "Unauthorized"};
     if (path == "accounts") {
@@ -122,10 +123,10 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
                                      {"available_balance", Json::Object{{"value", plain(free)}}},
                                      {"hold", Json::Object{{"value", plain(hold)}}}});
         };
-        Json::List rows{row("USD", exchange.cash, 0)};
+        Json::List rows{row("USD", exchange.shown_cash(), 0)};
         for (const auto& [symbol, units] : exchange.positions) {
-            const double free = exchange.free(symbol);
-            rows.push_back(row(symbol.str().substr(0, symbol.str().find('-')), free, units - free));
+            const double free = exchange.free(symbol), hold = exchange.shown_units(symbol) - free;
+            rows.push_back(row(symbol.str().substr(0, symbol.str().find('-')), free, hold));
         }
         return page_of("accounts", rows);
     }

@@ -107,12 +107,12 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
 
     if (path == "BalanceEx") {
         Json::Object balances{
-            {"ZUSD", Json::Object{{"balance", plain(exchange.cash - 100)}, {"hold_trade", "0"}}},
+            {"ZUSD", Json::Object{{"balance", plain(exchange.shown_cash() - 100)}, {"hold_trade", "0"}}},
             {"USD.F", Json::Object{{"balance", "100"}}}};
         for (const auto& [symbol, units] : exchange.positions) {
-            const double held = units - exchange.free(symbol);
+            const double shown = exchange.shown_units(symbol), held = shown - exchange.free(symbol);
             balances.emplace("X" + symbol.str().substr(0, 3),
-                             Json::Object{{"balance", plain(units)}, {"hold_trade", plain(held)}});
+                             Json::Object{{"balance", plain(shown)}, {"hold_trade", plain(held)}});
         }
         return answer(balances);
     }

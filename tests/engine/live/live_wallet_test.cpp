@@ -622,6 +622,55 @@ TEST_P(LiveWallets, LeaveAPositionThatItsUserHasMadeSmallerMeanwhile) {
     }
 }
 
+TEST_P(LiveWallets, CountWhatWasJustTradedWhereBalancesAreLate) {
+    exchange.trade_as_user(coin, 3);
+    exchange.lateness = 3'000;
+    feed(100);
+    for (const double target : {5, 4, 0}) {
+        const std::size_t before = sent();
+        for (int look = 0; look < 5; ++look) {
+            EXPECT_TRUE(wallet.set_position({coin, target}));
+            EXPECT_NEAR(wallet.position(coin).units, target, 1e-9);
+            EXPECT_NEAR(wallet.equity(), exchange.cash + target * 100, 1e-6);
+            market.network.pass(1'200);
+        }
+        EXPECT_EQ(sent(), before + 1);
+        EXPECT_NEAR(exchange.positions[coin], target, 1e-9);
+    }
+}
+
+// A strategy that held it would never enter again.
+TEST_P(LiveWallets, HoldNothingWhereWhatIsLeftCannotBeSold) {
+    if (!GetParam().is_spot) return;  // one lot can be sold there
+    struct Case {
+        double bought, left, price;
+    };
+    for (const auto& [bought, left, price] : {Case{2.0004, 0.0004, 100}, {0.012, 0, 30}}) {
+        feed(100);
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, bought});
+        wallet.poll_fills();
+        feed(price);
+        const double equity = wallet.equity();
+        wallet.set_position({coin, left});
+        wallet.set_stop(coin, 20, Size::position_fraction(1.0));
+        const std::string sold = told(wallet.poll_fills());
+        EXPECT_TRUE(sold.starts_with(fill("sell {} {} at {}, market", bought, coin.str(), price))) << sold;
+        EXPECT_EQ(wallet.position(coin).units, 0);
+        EXPECT_TRUE(wallet.positions().empty());
+        EXPECT_GT(exchange.positions[coin], 0);
+        EXPECT_NEAR(wallet.equity(), equity, 0.3);
+        wallet.set_position({coin, 3});
+        feed(price);
+        EXPECT_TRUE(fills.starts_with(fill("buy 3 {} at {}, market", coin.str(), price))) << fills;
+        EXPECT_NEAR(exchange.positions[coin], 3, 1e-9);
+        EXPECT_EQ(resting(), "");
+        wallet.close(coin);
+        wallet.end_run();
+    }
+}
+
 TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     Marketplace market(venues()[1]);
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds

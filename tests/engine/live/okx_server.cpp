@@ -108,8 +108,9 @@ private:
         return answer(rows);
     }
     http::Response balance() {
-        double equity = exchange_.cash;
-        for (const auto& [symbol, units] : exchange_.positions) equity += units * exchange_.prices[symbol];
+        double equity = exchange_.shown_cash();
+        for (const auto& [symbol, units] : exchange_.positions)
+            equity += exchange_.shown_units(symbol) * exchange_.prices[symbol];
         const Json money = Json::Object{{"ccy", "USDT"}, {"eq", plain(equity)}, {"availBal", plain(equity)}};
         return answer({Json::Object{{"totalEq", "1"}, {"details", Json::List{money}}}});
     }
@@ -117,7 +118,7 @@ private:
         Json::List rows;
         for (const auto& [symbol, units] : exchange_.positions) {
             rows.push_back(Json::Object{{"instId", symbol.str()},
-                                        {"pos", written(units / kContract)},
+                                        {"pos", written(exchange_.shown_units(symbol) / kContract)},
                                         {"lever", "3"},
                                         {"markPx", plain(exchange_.prices[symbol])}});
         }

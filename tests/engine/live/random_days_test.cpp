@@ -79,9 +79,12 @@ private:
             exchange.happen(0.05);
             wallet_->advance(market_.bars());
             const Symbol symbol = market_.symbol(1);  // of which he has nothing else
+            const double faults =
+                std::exchange(market_.network.faults, 0);  // or a stop could trade before he does
             if (exchange.chance(0.3)) {
                 wallet_->set_position({symbol, exchange.positions[symbol] * exchange.uniform(0, 1)});
             }
+            market_.network.faults = faults;
         }
     }
     void save() { saved_ = {wallet_->snapshot_state(), belief_}; }
@@ -121,7 +124,7 @@ private:
             if (order) resting_.push_back(*order);
         };
         const std::size_t action = exchange.below(12);
-        if (action < 4 || action == 8 || action == 10) is_out_[symbol] = action == 3;
+        if ((action < 4 || action > 7) && action != 11) is_out_[symbol] = false;
         switch (action) {
             case 0:
             case 1:
@@ -131,6 +134,7 @@ private:
                 wallet.set(symbol, Side::buy, Size::value_fraction(exchange.uniform(0, 0.3)));
                 break;
             case 3:
+                is_out_[symbol] = wallet.cancel_limit(symbol).has_value();  // or it could buy after that
                 wallet.close(symbol);
                 break;
             case 4:
@@ -169,7 +173,9 @@ private:
             market_.exchange.settle();
         }
         for (const auto& [symbol, price] : market_.exchange.prices) {
-            ASSERT_NEAR(belief_[symbol], market_.exchange.owned_by_clients(symbol), 1e-6) << symbol.str();
+            const double owned = market_.exchange.owned_by_clients(symbol);
+            const bool is_remainder = belief_[symbol] == 0 && std::fabs(owned) < 0.03;
+            ASSERT_NEAR(belief_[symbol], is_remainder ? 0 : owned, 1e-6) << symbol.str();
             ASSERT_NEAR(wallet_->position(symbol).units, belief_[symbol], 1e-6) << symbol.str();
         }
         ASSERT_NEAR(wallet_->equity(), earned(), 0.01);
@@ -210,7 +216,8 @@ private:
             if (order.client_id.empty()) continue;
             equity -= toward(order.side, order.traded.cost) + order.traded.fee;
         }
-        for (const auto& [symbol, units] : belief_) equity += units * market_.exchange.prices.at(symbol);
+        for (const auto& [symbol, price] : market_.exchange.prices)
+            equity += market_.exchange.owned_by_clients(symbol) * price;
         return equity;
     }
 
@@ -218,8 +225,8 @@ private:
     double initial_equity_ = 0;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
-    std::map<Symbol, bool> is_out_;  // whether closing it was the last wish
     std::vector<OrderId> resting_;   // that were asked for, in any process
+    std::map<Symbol, bool> is_out_;  // whether closing it was the last wish
     Saved saved_;
     std::size_t killed_ = 0;
 };
