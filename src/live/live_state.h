@@ -31,21 +31,6 @@ struct Guards {
     }
 };
 
-// What a run held at its end, until it goes on or the position is gone. The orders that guard it keep the run's mark, by
-// which the run finds them again.
-struct LeftPosition {
-    std::string mark{};
-    Symbol symbol{""};
-    double units = 0.0;  // signed
-    Guards guards{};
-
-    static constexpr const char* name = "struct LeftPosition";
-    static constexpr auto fields() {
-        return std::tuple{state("mark", &LeftPosition::mark), state("symbol", &LeftPosition::symbol),
-                          state("units", &LeftPosition::units), state("guards", &LeftPosition::guards)};
-    }
-};
-
 // A position that a run has asked for, until its order is known to have reached the venue.
 struct Wish {
     OrderId id{};
@@ -65,6 +50,21 @@ struct Wish {
                           state("ends_guards", &Wish::ends_guards),
                           state("held", &Wish::held),
                           state("is_sent", &Wish::is_sent)};
+    }
+};
+
+// What a run held at its end, until it goes on or the position is gone. The orders that guard it keep the run's mark, by
+// which the run finds them again.
+struct LeftPosition {
+    std::string mark{};
+    Symbol symbol{""};
+    double units = 0.0;  // signed
+    Guards guards{};
+
+    static constexpr const char* name = "struct LeftPosition";
+    static constexpr auto fields() {
+        return std::tuple{state("mark", &LeftPosition::mark), state("symbol", &LeftPosition::symbol),
+                          state("units", &LeftPosition::units), state("guards", &LeftPosition::guards)};
     }
 };
 

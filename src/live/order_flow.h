@@ -34,9 +34,8 @@ public:
 
     // --- orders ---
     // Both return once the order's fate is known, or after a while. An error says that the order was not placed. One that
-    // surely never arrived is sent anew before that, under another id. An order that has a client id already gets one
-    // that begins with it.
-    Answer<void> place(const LiveOrder& order);
+    // surely never arrived is sent anew before that, under another id.
+    Answer<void> place(const LiveOrder& order);   // whose client id, if any, is the mark to send it under
     bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
 
     // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows

@@ -129,7 +129,8 @@ const ClassRow& class_row<KrakenWallet>() {
     static const std::string doc =
         "A real account that trades spot pairs on Kraken.\n\n"
         "Symbols are written together, \"XBTUSD\", and all of them have to be paid for in `quote_ccy`. Of a stop and a\n"
-        "take-profit only the stop rests at the venue; the profit is taken on the first bar that ends beyond it.\n"
+        "take-profit only the stop rests at the venue; the profit is taken by the first `update` or `poll_fills` that finds\n"
+        "the market beyond it.\n"
         "Each process needs an API key of its own. A saved state belongs to that key, for the venue does not tell whose an\n"
         "account is: to go on with another key, set the state's `owner` to \"\".\n\n"
         "    wallet = KrakenWallet.mainnet(api_key, api_secret)" +

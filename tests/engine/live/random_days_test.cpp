@@ -124,7 +124,7 @@ private:
             if (order) resting_.push_back(*order);
         };
         const std::size_t action = exchange.below(12);
-        if ((action < 4 || action > 7) && action != 11) is_out_[symbol] = false;
+        if (action < 4 || action == 8 || action == 10) is_out_[symbol] = action == 3;
         switch (action) {
             case 0:
             case 1:
@@ -225,8 +225,8 @@ private:
     double initial_equity_ = 0;
     std::optional<LiveWallet> wallet_;
     Belief belief_;
-    std::vector<OrderId> resting_;   // that were asked for, in any process
     std::map<Symbol, bool> is_out_;  // whether closing it was the last wish
+    std::vector<OrderId> resting_;   // that were asked for, in any process
     Saved saved_;
     std::size_t killed_ = 0;
 };
