@@ -113,14 +113,14 @@ Answer<void> LiveWallet::refresh_account() {
 // a position open, and none lends coins. Then the run has to know, whether the venue has liquidated the account or the
 // user has closed it.
 void LiveWallet::take_others_fills() {
-    for (const VenueFill& fill : flow_->take_others_fills()) {
+    const std::vector<VenueFill> fills = flow_->take_others_fills();
+    for (std::size_t i = 0; i < fills.size(); ++i) {
+        const VenueFill& fill = fills[i];
         if (!state().run && state().own_ids.contains(fill.order_id)) continue;  // the order itself tells of it
         double units = fill.units;
         if (state().run) {
-            const double own = toward(fill.side, -this->own(fill.symbol)),
-                         left = std::fmax(toward(fill.side, -flow_->held(fill.symbol)), 0.0);
-            const double lost = std::clamp(own - left, 0.0, fill.units);
-            units = is_flat(lost, own) ? 0.0 : lost;
+            const double lost = lost_by(fill, std::span(fills).subspan(i + 1));
+            units = is_flat(lost, fill.units) ? 0.0 : lost;
             const double users = (fill.units - units) / fill.units;
             if (venue().grid(fill.symbol)) {  // else it was paid for in other money
                 state().run->others_cash -= (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
@@ -129,6 +129,22 @@ void LiveWallet::take_others_fills() {
         }
         add(fill, units);
     }
+}
+
+// What a fill has taken from the run, given those after it. A process that is told of it late has to go by what was held
+// then: the run may have turned its position round since.
+double LiveWallet::lost_by(const VenueFill& fill, std::span<const VenueFill> later) const {
+    double own = this->own(fill.symbol), held = flow_->held(fill.symbol);
+    for (const VenueFill& other : later) {
+        if (other.symbol == fill.symbol) held -= toward(other.side, other.units);
+    }
+    for (const LiveOrder& order : state().orders) {
+        if (order.symbol != fill.symbol || !is_own(order) || OrderFlow::sent_at(order) <= fill.time) continue;
+        own -= toward(order.side, order.untold().units);
+        held -= toward(order.side, order.untold().units);
+    }
+    const double left = std::fmax(toward(fill.side, -held), 0.0);
+    return std::clamp(toward(fill.side, -own) - left, 0.0, fill.units);
 }
 
 void LiveWallet::add(const VenueFill& fill, double units) {

@@ -75,6 +75,7 @@ private:
     double count(const LiveOrder& order, const Traded& part);
     std::vector<Fill> tell();
     void take_others_fills();
+    double lost_by(const VenueFill& fill, std::span<const VenueFill> later) const;
     void add(const VenueFill& fill, double units);
     void check_belief();
 

@@ -46,9 +46,9 @@ bool is_guard(const LiveOrder& order) {
 bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_known || !order.rests()); }
 
 // What a user's order has traded, as a run sees it: like a trade of anybody else.
-VenueFill as_fill(const LiveOrder& order, const Traded& traded) {
+VenueFill as_fill(const LiveOrder& order, const Traded& traded, std::int64_t now) {
     return {
-        order.venue_id, order.venue_id, 0, order.symbol, order.side, traded.units, traded.cost / traded.units,
+        order.venue_id, order.venue_id, now, order.symbol, order.side, traded.units, traded.cost / traded.units,
         traded.fee};
 }
 
@@ -122,6 +122,10 @@ Answer<void> OrderFlow::send(LiveOrder order) {
     }
     std::erase_if(state.orders, [&](const LiveOrder& lost) { return lost.client_id == id; });
     return std::unexpected(placed.error());
+}
+
+std::int64_t OrderFlow::sent_at(const LiveOrder& order) {
+    return order.client_id.starts_with(kPrefix) ? stamp_of(order.client_id) : 0;
 }
 
 bool OrderFlow::withdraw(const std::string& client_id) {
@@ -203,7 +207,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     move(order.symbol, toward(order.side, traded.units), venue_->now());
     account_.cash -= spent;
     account_.funds -= spent;
-    if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded));
+    if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded, venue_->now()));
     if (LeftPosition* left = left_by(order)) left->units += toward(order.side, traded.units);
     if (is_guard(order)) spend_guards(order, traded.units);
 }
@@ -366,7 +370,7 @@ void OrderFlow::restore(LiveState saved) {
             if (order.is_over) continue;
             order.told = {};
         } else if (!order.is_over && order.traded.units > 0.0) {
-            saved.others_fills.push_back(as_fill(order, order.traded));
+            saved.others_fills.push_back(as_fill(order, order.traded, venue_->now()));
         }
         order.is_of_run = false;
         saved.orders.push_back(std::move(order));

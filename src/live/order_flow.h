@@ -35,8 +35,9 @@ public:
     // --- orders ---
     // Both return once the order's fate is known, or after a while. An error says that the order was not placed. One that
     // surely never arrived is sent anew before that, under another id.
-    Answer<void> place(const LiveOrder& order);   // whose client id, if any, is the mark to send it under
-    bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
+    Answer<void> place(const LiveOrder& order);  // whose client id, if any, is the mark to send it under
+    static std::int64_t sent_at(const LiveOrder& order);  // 0 for an order that did not go out here
+    bool withdraw(const std::string& client_id);          // tells whether nothing of it can trade any more
 
     // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows
     // whether it arrived.
