@@ -273,9 +273,11 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
         }
     }
     run.own.cash = flow_->account().cash - run.others_cash;
-    // No order of this account has filled them.
     for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
-    belief_ = owned.empty() ? Belief::checked : Belief::unfounded;
+    if (!owned.empty()) {  // though no order of this account has filled it
+        belief_ = Belief::unfounded;
+        is_read_ = false;
+    }
     state().run = std::move(run);
     state().users_guards = std::exchange(state().guards, {});
     flow_->renew_mark();

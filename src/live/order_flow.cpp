@@ -261,7 +261,7 @@ Answer<void> OrderFlow::read() {
         if (!account) return std::unexpected(account.error());
         account_ = std::move(*account);
         if (const Status own = check_owner(state); !own) return refused(own.error().text());
-        state.owner = account_.owner;
+        if (!account_.owner.empty()) state.owner = account_.owner;
         // An order tells under which ids it has traded, so the fills are read before it is asked.
         Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
         if (!fills) return std::unexpected(fills.error());

@@ -143,8 +143,9 @@ TEST_P(LiveWallets, GoOnWithWhatIsThereAlone) {
 
     wallet = market.open();
     exchange.trade_as_user(coin, 5);
+    wallet.refresh_account();
     wallet.begin_run(std::vector<Units>{{coin, 3}});  // that were bought on paper
-    feed(100);
+    fills = told(wallet.advance(market.bars()));
     EXPECT_TRUE(fills.starts_with("sell 3 ")) << fills;
     wallet.close(coin);
     EXPECT_NEAR(exchange.positions[coin], 5.5, 1e-9);
