@@ -17,7 +17,8 @@ public:
         report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
         if (!strategy.is_composite()) return;
-        account.guard_by([this](const std::vector<Fill>& fills) {
+        account.guard_by([this](const HoldingCharges& charges, const std::vector<Fill>& fills) {
+            strategy_.on_charges(charges);
             book(fills);
             return strategy_.guarded_parts();
         });
@@ -28,7 +29,7 @@ public:
         book(advance(account_, bar, symbol_bars_));
         take_rejections();
         book(account_.poll_fills());
-        strategy_.take(bar);
+        has_bar_ = strategy_.update(bar);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             trade(bar_number() + 1 == bars_);
             take_rejections();
@@ -85,10 +86,11 @@ private:
         }
     }
     void take_rejections() {
-        for (Rejection& rejection : account_.take_rejections()) {
-            strategy_.on_reject(rejection);
+        std::vector<Rejection> rejections = account_.take_rejections();
+        for (const Rejection& rejection : rejections) strategy_.on_reject(rejection);
+        if (strategy_.is_composite()) rejections = strategy_.take_rejections();
+        for (Rejection& rejection : rejections)
             report_.rejections.push_back({bar_number(), std::move(rejection)});
-        }
     }
     // The portfolio had ended its bar already when a ruin or a closeout filled.
     void date(Attribution& children) const {
@@ -108,7 +110,11 @@ private:
             return is_last && options_.closeout.settles(symbol);
         };
         account_.gather_orders({is_settled_next, strategy_.is_composite()});
-        is_last&& options_.closeout.rebalances ? rebalance() : strategy_.trade_if_fed(account_);
+        if (is_last && options_.closeout.rebalances) {
+            rebalance();
+        } else if (has_bar_) {
+            strategy_.trade(account_);
+        }
         account_.send_orders();
     }
     void rebalance() {
@@ -133,6 +139,7 @@ private:
     const std::size_t bars_;
     const DriveOptions& options_;
     SymbolBars symbol_bars_;
+    bool has_bar_ = false;  // the strategy, on the current one
     RunReport report_;
 };
 

@@ -30,6 +30,18 @@ struct CarryCoverage {
     bool operator==(const CarryCoverage&) const = default;
 };
 
+// What a bar has charged for each unit that was held long or short, and for borrowed cash. Negative where it has paid.
+struct HoldingCharges {
+    struct Rate {
+        Symbol symbol;
+        double per_long, per_short;
+
+        double of(double units) const { return units < 0.0 ? -units * per_short : units * per_long; }
+    };
+    std::vector<Rate> rates;
+    double interest = 0.0;
+};
+
 // A part of a position that has several owners, with the prices at which it is to be closed.
 struct GuardedPart {
     Symbol symbol;
@@ -96,10 +108,11 @@ public:
     virtual void gather_orders(Gathering) {}
     virtual void send_orders() {}
 
-    // Until this is called with nothing, the account tells on each bar what its market orders have filled, and is given
-    // the parts that are guarded then, in place of the run's own stops and take-profits. An account whose orders rest
-    // elsewhere can't ask in time, and has to do with one of each.
-    using AskParts = std::function<std::span<GuardedPart>(const std::vector<Fill>& filled)>;
+    // Until this is called with nothing, the account tells on each bar what holding has cost and what its market orders
+    // have filled, and is given the parts that are guarded then, in place of the run's own stops and take-profits. An
+    // account whose orders rest elsewhere can't ask in time, and has to do with one of each.
+    using AskParts =
+        std::function<std::span<GuardedPart>(const HoldingCharges& charges, const std::vector<Fill>& filled)>;
     virtual void guard_by(AskParts /*ask*/) {}
 
     // The account without its settings, costs and reports. A refused state changes nothing.
