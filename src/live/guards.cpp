@@ -234,6 +234,7 @@ Answer<void> LiveWallet::keep_guarded(const Symbol& symbol) {
             return resting != state().orders.end() && serving.insert(resting->client_id).second;
         });
         if (!std::exchange(has_looked, true) && spring(symbol, wanted)) {
+            if (!flow_->settle(symbol)) return {};
             position = std::nan("");
             continue;
         }

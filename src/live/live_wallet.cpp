@@ -122,7 +122,9 @@ void LiveWallet::take_others_fills() {
             const double lost = lost_by(fill, std::span(fills).subspan(i + 1));
             units = is_flat(lost, fill.units) ? 0.0 : lost;
             const double users = (fill.units - units) / fill.units;
-            if (venue().grid(fill.symbol)) {  // else it was paid for in other money
+            const Answer<InstrumentGrid> grid = venue().grid(fill.symbol);
+            if (grid ||
+                grid.error().sense != LiveError::Sense::refused) {  // else it was paid for in other money
                 state().run->others_cash -= (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
             }
             if (units == 0.0) continue;

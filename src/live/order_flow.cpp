@@ -215,7 +215,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
 void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {
     const std::string asset = venue_->asset_of(symbol);
     account_.holdings[asset].units += units;
-    traded_at_[asset] = time;
+    traded_at_[asset] = std::max(traded_at_[asset], time);
 }
 
 LeftPosition* OrderFlow::left_by(const LiveOrder& order) {
