@@ -31,8 +31,7 @@ public:
         book(account_.poll_fills());
         has_bar_ = strategy_.update(bar);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
-            const bool is_last = bar_number() + 1 == bars_;
-            is_last ? trade_last() : trade();
+            trade(bar_number() + 1 == bars_);
             take_rejections();
         }
         const double equity = account_.equity();
@@ -42,7 +41,7 @@ public:
 
     // Between two bars, on an account that has prices already.
     void rebalance_at_once() {
-        trade_last();
+        trade(true);
         // What is held at a target goes straight there, in place of what the strategy has just ordered.
         for (const auto& [symbol, units] : options_.closeout.targets) {
             if (account_.price(symbol)) account_.set_position({symbol, units});
@@ -109,17 +108,18 @@ private:
         std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(), children.equity.end(),
                   0.0);
     }
-    void trade() {
-        if (has_bar_) strategy_.trade(account_);
-    }
-    // The closeout comes right after this, and has the last word.
-    void trade_last() {
-        const struct Holding {
-            Wallet& account;
-            ~Holding() { account.hold_back({}); }
-        } holding{account_};
-        account_.hold_back([&](const Symbol& symbol) { return options_.closeout.settles(symbol); });
-        options_.closeout.rebalances ? rebalance() : trade();
+    // The closeout comes right after the last bar, and has the last word.
+    void trade(bool is_last) {
+        const auto is_settled_next = [this, is_last](const Symbol& symbol) {
+            return is_last && options_.closeout.settles(symbol);
+        };
+        account_.gather_orders({is_settled_next, strategy_.is_composite()});
+        if (is_last && options_.closeout.rebalances) {
+            rebalance();
+        } else if (has_bar_) {
+            strategy_.trade(account_);
+        }
+        account_.send_orders();
     }
     void rebalance() {
         const auto symbols = std::views::keys(options_.closeout.targets);

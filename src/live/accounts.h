@@ -10,7 +10,8 @@ namespace torvex {
 
 class OkxWallet final : public LiveWallet {
 public:
-    explicit OkxWallet(OkxAccess access) : LiveWallet(std::make_unique<OkxBackend>(std::move(access))) {}
+    explicit OkxWallet(OkxAccess access, Outside outside = Outside::real())
+        : LiveWallet(std::make_unique<OkxBackend>(std::move(access), std::move(outside))) {}
 
     // That of a position, or else what was asked for last.
     std::optional<double> leverage(const Symbol& symbol) const override;
@@ -22,14 +23,16 @@ private:
 
 class KrakenWallet final : public LiveWallet {
 public:
-    KrakenWallet(KrakenAccess access, std::string quote_ccy)
-        : LiveWallet(std::make_unique<KrakenBackend>(std::move(access), std::move(quote_ccy))) {}
+    KrakenWallet(KrakenAccess access, std::string quote_ccy, Outside outside = Outside::real())
+        : LiveWallet(
+              std::make_unique<KrakenBackend>(std::move(access), std::move(quote_ccy), std::move(outside))) {}
 };
 
 class CoinbaseWallet final : public LiveWallet {
 public:
-    CoinbaseWallet(CoinbaseAccess access, std::string quote_ccy)
-        : LiveWallet(std::make_unique<CoinbaseBackend>(std::move(access), std::move(quote_ccy))) {}
+    CoinbaseWallet(CoinbaseAccess access, std::string quote_ccy, Outside outside = Outside::real())
+        : LiveWallet(
+              std::make_unique<CoinbaseBackend>(std::move(access), std::move(quote_ccy), std::move(outside))) {}
 };
 
 }  // namespace torvex

@@ -18,6 +18,21 @@ bool serves(const LiveOrder& resting, const LiveOrder& wanted, const InstrumentG
            is_near(grid.lots(resting.left()), grid.lots(wanted.units));
 }
 
+// The order that trades at once in place of a leg, where a price is beyond one of its triggers.
+std::optional<LiveOrder> sprung_at(const LiveOrder& leg, double price) {
+    const auto is_beyond = [&](double trigger, OrderKind kind) {
+        return (leg.side == Side::sell) == (kind == OrderKind::stop) ? price <= trigger : price >= trigger;
+    };
+    LiveOrder order = leg;
+    order.price = 0.0;
+    order.take_profit.reset();
+    if (is_beyond(leg.price, leg.kind)) return order;
+    if (!leg.take_profit || !is_beyond(*leg.take_profit, OrderKind::take_profit)) return std::nullopt;
+    order.kind = OrderKind::take_profit;
+    order.id = leg.take_profit_id;
+    return order;
+}
+
 }  // namespace
 
 // --- what is asked for ------------------------------------------------------------------------------------
@@ -52,91 +67,138 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
     const bool is_new = !guard || !is_near(guard->trigger, grid->on_tick(trigger)) || guard->size != size;
     if (is_new) guard = Guard{grid->on_tick(trigger), size, id};
     const OrderId known = guard->id;
+    if (!state().run) share_with_left_positions(symbol, kind, *guard);
     if (is_held_back(symbol)) return known;  // it is placed for what the position is settled at
-    if (state().run && is_reached(*guard, kind, symbol)) return spring(symbol, kind);
     if (const Answer<void> kept = keep_guarded(symbol); !kept) return fail(id, symbol, kind, kept.error());
     return known;
 }
 
 // A run that closes a position takes back its stops as well. But they have to stay for what could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
-    if (state().run && exceeds_target(symbol)) return std::unexpected(WalletError::venue_failure);
+    if (Wish* wish = state().wishes.find(symbol)) {
+        wish->ends_guards = state().next_id.take();
+        return std::unexpected(WalletError::venue_failure);
+    }
+    if (state().run && (is_settled_next(symbol) || exceeds_target(symbol)))
+        return std::unexpected(WalletError::venue_failure);
     state().guards.erase(symbol);
+    if (!state().run) {
+        for (LeftPosition& left : state().left) {
+            if (left.symbol == symbol) left.guards = {};
+        }
+    }
     if (withdraw_all(symbol, [](const LiveOrder& order) { return order.is_leg(); })) return {};
     return std::unexpected(WalletError::venue_failure);
 }
 
-// --- what the account trades itself -----------------------------------------------------------------------
+// --- what runs have left ----------------------------------------------------------------------------------
 
-// Whether the last price is where the position is to be left. No order can rest there.
-bool LiveWallet::is_reached(const Guard& guard, OrderKind kind, const Symbol& symbol) const {
-    const double position = own(symbol);
-    const std::optional<double> price = this->price(symbol);
-    if (!price || is_flat(position)) return false;
-    const bool is_below = (position > 0.0) == (kind == OrderKind::stop);
-    return is_below ? *price <= guard.trigger : *price >= guard.trigger;
-}
-
-Submission LiveWallet::spring(const Symbol& symbol, OrderKind kind) {
-    std::optional<Guard>& guard = state().guards[symbol].of(kind);
-    const Guard sprung = *guard;
-    const double position = own(symbol),
-                 units = std::fmin(units_of(sprung.size, symbol, price_of(symbol)), std::fabs(position));
-    const Submission sold = trade({sprung.id, kind, symbol, position - std::copysign(units, position), false});
-    if (Guards* left = state().guards.find(symbol); sold && left) left->of(kind).reset();
-    return sold;
-}
-
-void LiveWallet::spring_reached(const Symbol& symbol) {
-    for (const OrderKind kind : {OrderKind::stop, OrderKind::take_profit}) {
-        Guards* guards = state().guards.find(symbol);
-        if (guards && guards->of(kind) && is_reached(*guards->of(kind), kind, symbol))
-            (void)spring(symbol, kind);
+// By hand a stop is for all that there is. Units are taken from what is the user's first.
+void LiveWallet::share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard) {
+    double units = std::fabs(guard.size.number) - std::fabs(own(symbol));
+    for (const LeftPosition& left : state().left) {
+        if (left.symbol == symbol) units += std::fabs(left.units);
     }
+    for (LeftPosition& left : state().left) {
+        if (left.symbol != symbol) continue;
+        left.guards.of(kind) = guard;
+        if (guard.size.kind == Size::Kind::units) {
+            left.guards.of(kind)->size = Size::units(std::fmax(units, 0.0));
+            units -= std::fabs(left.units);
+        }
+    }
+}
+
+// Whoever has made the position smaller has sold his own units first.
+void LiveWallet::fit_left_positions(const Symbol& symbol) {
+    double rest = own(symbol);
+    std::erase_if(state().left, [&](LeftPosition& left) {
+        if (left.symbol != symbol) return false;
+        left.units = left.units > 0.0 ? std::clamp(rest, 0.0, left.units) : std::clamp(rest, left.units, 0.0);
+        rest -= left.units;
+        return is_flat(left.units);
+    });
 }
 
 // --- what rests at the venue ------------------------------------------------------------------------------
 
-std::vector<LiveOrder> LiveWallet::wanted_orders(const Symbol& symbol, const InstrumentGrid& grid) const {
-    const Guards* guards = state().guards.find(symbol);
-    const double position = own(symbol);
-    if (!guards || is_flat(position)) return {};
-    double free = std::fabs(position);
+LiveWallet::Legs LiveWallet::wanted_legs(const Symbol& symbol, const InstrumentGrid& grid) const {
+    double free = own(symbol);
     if (traits_.is_spot) {
         free = std::clamp(flow_->held(symbol), 0.0, free);  // coins can leave an account without a trade
         for (const LiveOrder& order : state().orders) {
             const bool sells =
                 order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
-            if (sells && is_own(order)) free -= order.left();
+            if (sells && is_own(order)) free = std::fmax(free - order.left(), 0.0);
         }
     }
-    const auto order_for = [&](const std::optional<Guard>& guard, OrderKind kind) -> std::optional<LiveOrder> {
+    Legs legs;
+    if (!state().run) {
+        for (LeftPosition left : state().left) {
+            if (left.symbol != symbol) continue;
+            left.units = std::copysign(std::fmin(std::fabs(left.units), std::fabs(free)), free);
+            free -= left.units;
+            add_legs(legs, left, grid);
+        }
+    }
+    if (const Guards* guards = state().guards.find(symbol)) add_legs(legs, {{}, symbol, free, *guards}, grid);
+    return legs;
+}
+
+void LiveWallet::add_legs(Legs& legs, const LeftPosition& position, const InstrumentGrid& grid) const {
+    const auto& [mark, symbol, held, guards] = position;
+    const auto leg_for = [&](const std::optional<Guard>& guard, OrderKind kind) -> std::optional<LiveOrder> {
         if (!guard) return std::nullopt;
-        const double units = grid.lots(std::fmin(units_of(guard->size, symbol, price_of(symbol)), free));
+        const double asked = torvex::units_of(guard->size, guard->trigger,
+                                              {.funds = 0, .equity = 0, .position = held}),
+                     units = grid.lots(std::fmin(asked, std::fabs(held)));
         if (grid.is_too_small(units, guard->trigger)) return std::nullopt;
         return LiveOrder{.symbol = symbol,
-                         .side = position > 0.0 ? Side::sell : Side::buy,
+                         .side = held > 0.0 ? Side::sell : Side::buy,
                          .kind = kind,
                          .units = units,
                          .asked = units,
                          .price = guard->trigger,
                          .reduces = true,
                          .is_of_run = state().run.has_value(),
-                         .id = guard->id};
+                         .id = guard->id,
+                         .client_id = mark};
     };
-    std::optional<LiveOrder> stop = order_for(guards->stop, OrderKind::stop),
-                             target = order_for(guards->take_profit, OrderKind::take_profit);
+    std::optional<LiveOrder> stop = leg_for(guards.stop, OrderKind::stop),
+                             target = leg_for(guards.take_profit, OrderKind::take_profit);
     if (stop && target && traits_.links_legs && is_near(stop->units, target->units)) {
         stop->take_profit = target->price;
         stop->take_profit_id = target->id;
         target.reset();
     }
-    // Both can't hold the same coins: the stop rests, and the profit is taken when it is there.
-    if (stop && target && traits_.is_spot) target.reset();
-    std::vector<LiveOrder> wanted;
-    if (stop) wanted.push_back(*stop);
-    if (target) wanted.push_back(*target);
-    return wanted;
+    // Both can't hold the same coins.
+    if (target) (stop && traits_.is_spot ? legs.watched : legs.resting).push_back(*target);
+    if (stop) legs.resting.push_back(*stop);
+}
+
+// Where the market is beyond a trigger, no order can rest: what it is for trades at once. The venue's own price decides,
+// for it decides about all that rests there. Tells whether anything has changed.
+bool LiveWallet::spring(const Symbol& symbol, const Legs& legs) {
+    if (legs.resting.empty() && legs.watched.empty()) return false;
+    const Answer<SymbolTable<double>> prices = venue().fetch_prices({&symbol, 1});
+    if (!prices) flow_->log.add(prices.error());
+    const double* price = prices ? prices->find(symbol) : nullptr;
+    if (!price) return false;
+
+    std::vector<LiveOrder> sprung;
+    for (const std::vector<LiveOrder>* some : {&legs.resting, &legs.watched}) {
+        for (const LiveOrder& leg : *some) {
+            if (const auto order = sprung_at(leg, *price)) sprung.push_back(*order);
+        }
+    }
+    if (sprung.empty()) return false;
+    const double position = own(symbol);
+    const bool is_free = withdraw_all(symbol, [](const LiveOrder& order) { return order.is_leg(); });
+    if (!is_free || own(symbol) != position) return true;
+    for (const LiveOrder& order : sprung) {
+        if (const Answer<void> placed = flow_->place(order); !placed) flow_->log.add(placed.error());
+    }
+    return true;
 }
 
 // Has just those orders rest that the position and the wishes ask for. Most of the time they do.
@@ -144,34 +206,46 @@ Answer<void> LiveWallet::keep_guarded(const Symbol& symbol) {
     const auto is_resting_leg = [&](const LiveOrder& order) {
         return order.symbol == symbol && is_own(order) && order.is_leg() && !order.is_over;
     };
+    const auto is_left = [&](const LeftPosition& left) { return !state().run && left.symbol == symbol; };
     state().guards.erase_if(symbol, [](const Guards& guards) { return !guards.stop && !guards.take_profit; });
-    if (!state().guards.find(symbol) && std::ranges::none_of(state().orders, is_resting_leg)) return {};
+    if (!state().guards.find(symbol) && std::ranges::none_of(state().left, is_left) &&
+        std::ranges::none_of(state().orders, is_resting_leg)) {
+        return {};
+    }
     if (!flow_->settle(symbol)) return {};  // the position isn't known: the next bar tries again
-    if (is_flat(own(symbol))) state().guards.erase(symbol);  // or they would guard the next position
+    if (!is_sellable(symbol, own(symbol)))
+        state().guards.erase(symbol);  // or they would guard the next position
     const Answer<InstrumentGrid> grid = venue().grid(symbol);
     if (!grid) return std::unexpected(grid.error());
 
-    std::vector<LiveOrder> wanted;
+    Legs wanted;
+    bool has_looked = false;  // at the price
     for (double position = std::nan("");
          position != own(symbol);) {  // it changes where a stop trades meanwhile
         position = own(symbol);
-        wanted = wanted_orders(symbol, *grid);
+        if (!state().run) fit_left_positions(symbol);
+        wanted = wanted_legs(symbol, *grid);
         std::set<std::string> serving;
-        std::erase_if(wanted, [&](const LiveOrder& order) {
+        std::erase_if(wanted.resting, [&](const LiveOrder& leg) {
             const auto resting = std::ranges::find_if(state().orders, [&](const LiveOrder& resting) {
                 return is_resting_leg(resting) && !serving.contains(resting.client_id) &&
-                       serves(resting, order, *grid);
+                       flow_->left_by(resting) == flow_->left_by(leg) && serves(resting, leg, *grid);
             });
             return resting != state().orders.end() && serving.insert(resting->client_id).second;
         });
+        if (!std::exchange(has_looked, true) && spring(symbol, wanted)) {
+            if (!flow_->settle(symbol)) return {};
+            position = std::nan("");
+            continue;
+        }
         if (!withdraw_all(symbol, [&](const LiveOrder& order) {
                 return order.is_leg() && !serving.contains(order.client_id);
             })) {
             return {};  // logged; what is left stays tracked
         }
     }
-    for (LiveOrder& order : wanted) {
-        if (Answer<void> placed = flow_->place(std::move(order)); !placed) return placed;
+    for (LiveOrder& leg : wanted.resting) {
+        if (Answer<void> placed = flow_->place(std::move(leg)); !placed) return placed;
     }
     return {};
 }
@@ -179,6 +253,7 @@ Answer<void> LiveWallet::keep_guarded(const Symbol& symbol) {
 void LiveWallet::keep_all_guarded() {
     std::set<Symbol> symbols;
     for (const auto& [symbol, guards] : state().guards) symbols.insert(symbol);
+    for (const LeftPosition& left : state().left) symbols.insert(left.symbol);
     for (const LiveOrder& order : state().orders) {
         if (order.is_leg() && is_own(order)) symbols.insert(order.symbol);
     }

@@ -17,15 +17,15 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     }
     if (!std::isfinite(size.number))
         return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
-    if (is_held_back(symbol)) return id;
+    if (is_settled_next(symbol)) return id;
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 
-    const Trade trade{id, OrderKind::limit, symbol, toward(side, units_of(size, symbol, limit)), false};
+    const double target = toward(side, units_of(size, symbol, limit));
     const double held = own(symbol), price = grid->on_tick(limit);
-    if (const auto error = conflict(trade, held)) return fail(*error);
-    const Side direction = trade.target > held ? Side::buy : Side::sell;
-    double units = std::fabs(trade.target - held);
+    if (const Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fail(fits.error());
+    const Side direction = target > held ? Side::buy : Side::sell;
+    double units = std::fabs(target - held);
     if (traits_.is_spot && direction == Side::sell) units = std::fmin(units, std::fmax(held, 0.0));
     units = grid->lots(units);
     if (grid->is_too_small(units, price)) return id;
@@ -62,18 +62,27 @@ Refusable LiveWallet::cancel_limit(const Symbol& symbol) {
 }
 
 Refusable LiveWallet::cancel(OrderId id) {
-    for (auto& [symbol, guards] : state().guards) {
+    state().wishes.erase_if([&](const Wish& wish) { return wish.id == id; });
+    std::optional<Symbol> guarded;
+    const auto drop = [&](const Symbol& symbol, Guards& guards) {
         for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
             if (!*guard || (*guard)->id != id) continue;
             guard->reset();
-            const Answer<void> kept = keep_guarded(symbol);
-            const bool rests = std::ranges::any_of(state().orders, [&](const LiveOrder& order) {
-                return order.id == id && is_own(order) && !order.is_over;
-            });
-            if (!rests) return {};
-            if (!kept) flow_->log.add(kept.error());
-            return std::unexpected(WalletError::venue_failure);
+            guarded = symbol;
         }
+    };
+    for (auto& [symbol, guards] : state().guards) drop(symbol, guards);
+    for (LeftPosition& left : state().left) {
+        if (!state().run) drop(left.symbol, left.guards);
+    }
+    if (guarded) {
+        const Answer<void> kept = keep_guarded(*guarded);
+        const bool rests = std::ranges::any_of(state().orders, [&](const LiveOrder& order) {
+            return order.id == id && is_own(order) && !order.is_over;
+        });
+        if (!rests) return {};
+        if (!kept) flow_->log.add(kept.error());
+        return std::unexpected(WalletError::venue_failure);
     }
     const auto order = std::ranges::find(state().orders, id, &LiveOrder::id);
     if (order == state().orders.end() || !is_own(*order) || flow_->withdraw(std::string(order->client_id)))

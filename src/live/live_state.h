@@ -31,14 +31,55 @@ struct Guards {
     }
 };
 
+// A position that a run has asked for, until its order is known to have reached the venue.
+struct Wish {
+    OrderId id{};
+    Side side = Side::buy;
+    Size size = Size::units(0.0);
+    bool is_fitted = false;                // to what its owners can carry
+    std::optional<OrderId> ends_guards{};  // those up to this one go with the order
+    std::optional<double> held{};          // when it was tried, and nobody knows whether the order has arrived
+    bool is_sent = false;                  // whether it may have
+
+    static constexpr const char* name = "struct Wish";
+    static constexpr auto fields() {
+        return std::tuple{state("id", &Wish::id),
+                          state("side", &Wish::side),
+                          state("size", &Wish::size),
+                          state("is_fitted", &Wish::is_fitted),
+                          state("ends_guards", &Wish::ends_guards),
+                          state("held", &Wish::held),
+                          state("is_sent", &Wish::is_sent)};
+    }
+};
+
+// What a run held at its end, until it goes on or the position is gone. The orders that guard it keep the run's mark, by
+// which the run finds them again.
+struct LeftPosition {
+    std::string mark{};
+    Symbol symbol{""};
+    double units = 0.0;  // signed
+    Guards guards{};
+
+    static constexpr const char* name = "struct LeftPosition";
+    static constexpr auto fields() {
+        return std::tuple{state("mark", &LeftPosition::mark), state("symbol", &LeftPosition::symbol),
+                          state("units", &LeftPosition::units), state("guards", &LeftPosition::guards)};
+    }
+};
+
 // A run that trades on the account, beside what its user holds and trades himself.
 struct LiveRun {
     Ledger own{};              // what the run owns, as far as its strategy was told
     double others_cash = 0.0;  // the part of the account's cash that is not the run's
+    // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
+    // takes it along.
+    SymbolTable<double> remainders{};
 
     static constexpr const char* name = "struct LiveRun";
     static constexpr auto fields() {
-        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash)};
+        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash),
+                          defaulted("remainders", &LiveRun::remainders)};
     }
 };
 
@@ -68,12 +109,16 @@ struct SeenFills {
 
 struct LiveState {
     std::string venue{};
+    std::optional<bool> is_demo{};  // nothing in older states, nor whose it is
+    std::string owner{};
     std::string mark{};           // what the client ids of the orders begin with
     std::int64_t last_stamp = 0;  // what the last of them ends with
     OrderId next_id{};
     std::vector<LiveOrder> orders{};  // that are not over, or whose trades were not all told
+    SymbolTable<Wish> wishes{};
     SymbolTable<Guards> guards{};
     SymbolTable<Guards> users_guards{};  // those that a run has found
+    std::vector<LeftPosition> left{};    // by runs
     SymbolTable<double> marks{};         // the last prices that were fed
     std::optional<LiveRun> run{};        // that is on
     SeenFills seen{};
@@ -83,12 +128,16 @@ struct LiveState {
     static constexpr const char* name = "struct LiveState";
     static constexpr auto fields() {
         return std::tuple{state("venue", &LiveState::venue),
+                          added("is_demo", &LiveState::is_demo),
+                          defaulted("owner", &LiveState::owner),
                           state("mark", &LiveState::mark),
                           state("last_stamp", &LiveState::last_stamp),
                           state("next_id", &LiveState::next_id),
                           state("orders", &LiveState::orders),
+                          defaulted("wishes", &LiveState::wishes),
                           state("guards", &LiveState::guards),
                           state("users_guards", &LiveState::users_guards),
+                          defaulted("left", &LiveState::left),
                           state("marks", &LiveState::marks),
                           state("run", &LiveState::run),
                           state("seen", &LiveState::seen),

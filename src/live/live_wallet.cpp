@@ -13,16 +13,34 @@ LiveWallet::LiveWallet(std::unique_ptr<VenueBackend> venue)
 // --- the account ------------------------------------------------------------------------------------------
 
 Units LiveWallet::position(const Symbol& symbol) const {
-    return {symbol, state().run ? state().run->own.position(symbol) : flow_->held(symbol)};
+    if (!state().run) return {symbol, flow_->held(symbol)};
+    const double* remainder = state().run->remainders.find(symbol);
+    return {symbol, state().run->own.position(symbol) - (remainder ? *remainder : 0.0)};
 }
 
 double LiveWallet::own(const Symbol& symbol) const {
-    double units = position(symbol).units;
-    if (!state().run) return units;
+    if (!state().run) return flow_->held(symbol);
+    double units = state().run->own.position(symbol);
     for (const LiveOrder& order : state().orders) {
         if (order.symbol == symbol && is_own(order)) units += toward(order.side, order.untold().units);
     }
     return units;
+}
+
+Ledger LiveWallet::owned() const {
+    if (state().run) {
+        Ledger owned = state().run->own;
+        for (const LiveOrder& order : state().orders) {
+            const Traded part = order.untold();
+            if (!is_own(order) || part.units <= 0.0) continue;
+            owned.apply({order.symbol, order.side, part.units, part.cost / part.units, order.kind, order.id,
+                         part.fee, part.units});
+        }
+        return owned;
+    }
+    Ledger owned{flow_->account().cash};
+    for (const auto& [symbol, units] : positions()) owned.positions[symbol].units = units;
+    return owned;
 }
 
 std::optional<double> LiveWallet::price(const Symbol& symbol) const {
@@ -36,8 +54,19 @@ double LiveWallet::price_of(const Symbol& symbol) const {
     return holding == flow_->account().holdings.end() ? 0.0 : holding->second.price.value_or(0.0);
 }
 
+bool LiveWallet::is_sellable(const Symbol& symbol, double units) const {
+    if (is_flat(units)) return false;
+    const Answer<InstrumentGrid> grid = venue().grid(symbol);
+    const double price = price_of(symbol), whole = grid ? grid->lots(std::fabs(units)) : 0.0;
+    return !grid || !grid->is_too_small(whole, price > 0.0 ? price : std::numeric_limits<double>::infinity());
+}
+
 std::vector<Units> LiveWallet::positions() const {
-    if (state().run) return state().run->own.held();
+    if (state().run) {
+        std::vector<Units> held = state().run->own.held();
+        std::erase_if(held, [&](Units& own) { return is_flat((own = position(own.symbol)).units); });
+        return held;
+    }
     std::set<Symbol> symbols;
     for (const auto& [symbol, mark] : state().marks) symbols.insert(symbol);
     if (!traits_.is_spot) {
@@ -71,6 +100,7 @@ Answer<void> LiveWallet::refresh_account() {
     if (!read) return read;
     take_others_fills();
     if (!state().run) return {};
+    check_belief();
     // Funding and interest reach the run here. What it was not told of has not moved its cash yet.
     double cash = flow_->account().cash - state().run->others_cash;
     for (const LiveOrder& order : state().orders) {
@@ -85,31 +115,72 @@ Answer<void> LiveWallet::refresh_account() {
 // a position open, and none lends coins. Then the run has to know, whether the venue has liquidated the account or the
 // user has closed it.
 void LiveWallet::take_others_fills() {
-    for (const VenueFill& fill : flow_->take_others_fills()) {
+    const std::vector<VenueFill> fills = flow_->take_others_fills();
+    for (std::size_t i = 0; i < fills.size(); ++i) {
+        const VenueFill& fill = fills[i];
         if (!state().run && state().own_ids.contains(fill.order_id)) continue;  // the order itself tells of it
         double units = fill.units;
         if (state().run) {
-            const double own = toward(fill.side, -this->own(fill.symbol)),
-                         left = std::fmax(toward(fill.side, -flow_->held(fill.symbol)), 0.0);
-            const double lost = std::clamp(own - left, 0.0, fill.units);
-            units = is_flat(lost, own) ? 0.0 : lost;
+            const double lost = lost_by(fill, std::span(fills).subspan(i + 1));
+            units = is_flat(lost, fill.units) ? 0.0 : lost;
             const double users = (fill.units - units) / fill.units;
-            if (venue().grid(fill.symbol)) {  // else it was paid for in other money
+            const Answer<InstrumentGrid> grid = venue().grid(fill.symbol);
+            if (grid ||
+                grid.error().sense != LiveError::Sense::refused) {  // else it was paid for in other money
                 state().run->others_cash -= (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
             }
             if (units == 0.0) continue;
         }
-        state().orders.push_back({.symbol = fill.symbol,
-                                  .side = fill.side,
-                                  .kind = state().run ? OrderKind::liquidation : OrderKind::market,
-                                  .units = units,
-                                  .asked = units,
-                                  .is_of_run = state().run.has_value(),
-                                  .id = state().next_id.take(),
-                                  .client_id = fill.fill_id,
-                                  .is_known = true,
-                                  .is_over = true,
-                                  .traded = {units, units * fill.price, fill.fee * units / fill.units}});
+        add(fill, units);
+    }
+}
+
+// What a fill has taken from the run, given those after it. A process that is told of it late has to go by what was held
+// then: the run may have turned its position round since.
+double LiveWallet::lost_by(const VenueFill& fill, std::span<const VenueFill> later) const {
+    double own = this->own(fill.symbol), held = flow_->held(fill.symbol);
+    for (const VenueFill& other : later) {
+        if (other.symbol == fill.symbol) held -= toward(other.side, other.units);
+    }
+    for (const LiveOrder& order : state().orders) {
+        if (order.symbol != fill.symbol || !is_own(order) || OrderFlow::sent_at(order) <= fill.time) continue;
+        own -= toward(order.side, order.untold().units);
+        held -= toward(order.side, order.untold().units);
+    }
+    const double left = std::fmax(toward(fill.side, -held), 0.0);
+    return std::clamp(toward(fill.side, -own) - left, 0.0, fill.units);
+}
+
+void LiveWallet::add(const VenueFill& fill, double units) {
+    state().orders.push_back({.symbol = fill.symbol,
+                              .side = fill.side,
+                              .kind = state().run ? OrderKind::liquidation : OrderKind::market,
+                              .units = units,
+                              .asked = units,
+                              .is_of_run = state().run.has_value(),
+                              .id = state().next_id.take(),
+                              .client_id = fill.fill_id,
+                              .is_known = true,
+                              .is_over = true,
+                              .traded = {units, units * fill.price, fill.fee * units / fill.units}});
+}
+
+// A run that goes on believes in what it owned when it was saved. Coins may have left the account since, and what was
+// bought on paper has never been there. The run is told as of a sale, which brings it nothing.
+void LiveWallet::check_belief() {
+    const Belief belief = std::exchange(belief_, Belief::checked);
+    if (belief == Belief::checked) return;
+    for (const auto& [symbol, units] : owned().held()) {
+        const double held = belief == Belief::saved ? std::copysign(1.0, units) * flow_->held(symbol) : 0.0;
+        const double missing = std::fabs(units) - std::fmax(held, 0.0);
+        const Answer<InstrumentGrid> grid = venue().grid(symbol);
+        if (missing <= 0.0 || is_flat(grid ? grid->lots(missing) : missing)) continue;
+        flow_->log.add(
+            LiveError{fill("the account lacks {} {} of the {} that the run owned: it goes on without them",
+                           missing, symbol.str(), units),
+                      LiveError::Sense::refused});
+        const Side side = units > 0.0 ? Side::sell : Side::buy;
+        add({.symbol = symbol, .side = side, .units = missing, .price = price_of(symbol)}, missing);
     }
 }
 
@@ -120,12 +191,7 @@ std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
     for (const auto& [symbol, bar] : bars) {
         if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
     }
-    std::vector<Fill> filled = poll_fills();
-    // A run says itself where it wants to be out, on each bar on which it trades.
-    if (state().run || !is_read_) return filled;
-    for (const SymbolBar& bar : bars) spring_reached(bar.symbol);
-    std::ranges::copy(tell(), std::back_inserter(filled));
-    return filled;
+    return poll_fills();
 }
 
 std::vector<Fill> LiveWallet::poll_fills() {
@@ -133,15 +199,18 @@ std::vector<Fill> LiveWallet::poll_fills() {
     if (!is_read_ || !flow_->is_current()) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
     }
-    if (is_read_) keep_all_guarded();
+    if (is_read_) {
+        order_anew();
+        keep_all_guarded();
+    }
     return tell();
 }
 
 std::vector<Fill> LiveWallet::tell() {
     std::vector<Fill> told;
+    if (!state().run && venue().is_interrupted()) return told;  // nobody will see what this call gives
     // A stop is for what a market order has left, and so it is told after that.
-    std::ranges::stable_sort(state().orders, {},
-                             [](const LiveOrder& order) { return std::pair(order.rests(), order.id); });
+    std::ranges::stable_sort(state().orders, {}, &LiveOrder::rests);
     for (LiveOrder& order : state().orders) {
         if (!is_own(order)) continue;
         if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));
@@ -151,31 +220,44 @@ std::vector<Fill> LiveWallet::tell() {
     return told;
 }
 
+// How many units a run is told of. What is left can be too little to be sold, or an order have nothing else to sell; and
+// one that buys takes along what was left before.
+double LiveWallet::count(const LiveOrder& order, const Traded& part) {
+    LiveRun& run = *state().run;
+    const double held = run.own.position(order.symbol);
+    const bool sells = toward(order.side, held) < 0.0 && !order.rests();
+    if (part.units <= 0.0 && !sells) return 0.0;
+    const double rest = is_sellable(order.symbol, held) ? 0.0 : held;
+    const double before = std::exchange(run.remainders[order.symbol], rest);
+    const double units = part.units + toward(order.side, before - rest);
+    return is_flat(units) ? 0.0 : units;
+}
+
 // A market order is told once, when it is over: whoever waits for it need not know about its parts.
 std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
     if (!order.rests() && !order.is_over) return std::nullopt;
     const Traded part = order.untold();
-    if (part.units <= 0.0) {
-        const bool has_failed =
-            order.is_over && order.traded.units == 0.0 && !(order.rests() && order.is_known);
-        if (has_failed)
-            flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
-        return std::nullopt;
-    }
-    order.told = order.traded;
-    const double price = part.cost / part.units;
+    const double price = part.units > 0.0 ? part.cost / part.units : price_of(order.symbol);
     const bool takes_profit =
         order.take_profit && std::fabs(price - *order.take_profit) < std::fabs(price - order.price);
-    const Fill fill{order.symbol,
-                    order.side,
-                    part.units,
-                    price,
-                    takes_profit ? OrderKind::take_profit : order.kind,
-                    takes_profit ? order.take_profit_id : order.id,
-                    part.fee,
-                    order.rests() ? part.units : std::fmax(order.asked, part.units)};
-    if (state().run) state().run->own.apply(fill);
-    return fill;
+    Fill fill{order.symbol,
+              order.side,
+              part.units,
+              price,
+              takes_profit ? OrderKind::take_profit : order.kind,
+              takes_profit ? order.take_profit_id : order.id,
+              part.fee,
+              order.rests() ? part.units : std::fmax(order.asked, part.units)};
+    order.told = order.traded;
+    if (state().run) {
+        if (part.units > 0.0) state().run->own.apply(fill);
+        fill.units = count(order, part);
+        fill.requested_units = std::fmax(fill.requested_units, fill.units);
+    }
+    if (fill.units > 0.0) return fill;
+    const bool has_failed = order.is_over && !(order.rests() && order.is_known);
+    if (has_failed) flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
+    return std::nullopt;
 }
 
 // --- runs -------------------------------------------------------------------------------------------------
@@ -188,30 +270,39 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
     }
     if (state().run) return;  // it goes on
     LiveRun run;
-    for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
     if (!traits_.is_spot) {
         // The user's swaps have cost no money, though they count as if they had.
         for (const auto& [name, holding] : flow_->account().holdings) {
-            const double others = holding.units - run.own.position(Symbol(name));
-            run.others_cash -= others * holding.price.value_or(0.0);
+            run.others_cash -= holding.units * holding.price.value_or(0.0);
         }
     }
     run.own.cash = flow_->account().cash - run.others_cash;
+    for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
+    if (!owned.empty()) {  // though no order of this account has filled it
+        belief_ = Belief::unfounded;
+        is_read_ = false;
+    }
     state().run = std::move(run);
     state().users_guards = std::exchange(state().guards, {});
     flow_->renew_mark();
 }
 
 void LiveWallet::end_run() {
+    gathering_.reset();
     if (!state().run) return;
-    // What guards the run's part goes on to guard as much, and not the user's holdings as well.
-    for (auto& [symbol, guards] : state().guards) {
-        for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
-            if (*guard) (*guard)->size = Size::units(units_of((*guard)->size, symbol, price_of(symbol)));
-        }
+    state().wishes.clear();
+    belief_ = Belief::checked;
+    std::set<Symbol> symbols;
+    for (const Units& held : state().run->own.held()) symbols.insert(held.symbol);
+    for (const LiveOrder& order : state().orders) {
+        if (is_own(order)) symbols.insert(order.symbol);
     }
-    for (auto& [symbol, guards] : state().users_guards) state().guards[symbol] = guards;
-    state().users_guards.clear();
+    for (const Symbol& symbol : symbols) {
+        const Guards* guards = state().guards.find(symbol);
+        const double units = own(symbol);
+        if (!is_flat(units)) state().left.push_back({state().mark, symbol, units, guards ? *guards : Guards()});
+    }
+    state().guards = std::exchange(state().users_guards, {});
     state().run.reset();
     for (LiveOrder& order : state().orders) order.is_of_run = false;
     flow_->renew_mark();
@@ -225,12 +316,10 @@ Status LiveWallet::restore_state(const Json& saved) {
     Status status = load(saved, state);
     if (status) status = check_amounts(saved);
     if (!status) return within("wallet: ", std::move(status));
-    if (state.venue != traits_.data_source) {
-        return torvex::refuse(
-            fill("the state is of an account at {}, and this one is at {}", state.venue, traits_.data_source));
-    }
+    if (Status own = flow_->check_owner(state); !own) return own;
     flow_->restore(std::move(state));
     is_read_ = false;
+    belief_ = Belief::saved;
     return {};
 }
 

@@ -5,10 +5,13 @@
 // Stops and take-profits are wishes, for which orders rest at the venue. These orders are made to fit the position
 // whenever it is known to have changed.
 //
-// Nothing is ordered on a bar on which the account could not be read.
+// Nothing is ordered on a bar on which the account could not be read. What a run has asked for then, or in an order that
+// surely never arrived, is ordered anew: its strategy may not say so twice.
 #pragma once
 
 #include "live/order_flow.h"
+#include "portfolio/marks.h"
+#include "wallet/purse.h"
 #include "wallet/wallet.h"
 
 namespace torvex {
@@ -24,6 +27,7 @@ public:
     double equity() const override;
     std::vector<Units> positions() const override;  // in the order of the symbols' texts
     std::optional<double> leverage(const Symbol& symbol) const override;
+    Ceiling ceiling(const Symbol& symbol, const Size& size) const override;
 
     bool can_short() const override { return !traits_.is_spot; }
     std::optional<std::string> quote_ccy() const override { return traits_.quote_ccy; }
@@ -36,7 +40,7 @@ public:
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;
     std::vector<Fill> poll_fills() override;
 
-    // --- market orders: market_orders.cpp ---
+    // --- market orders: wishes.cpp, market_orders.cpp ---
     Submission set_position(const Units& target) override;
     Submission set(const Symbol& symbol, Side side, Size size) override;
     std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
@@ -55,9 +59,8 @@ public:
     // --- runs ---
     void begin_run(std::span<const Units> owned) override;
     void end_run() override;
-    void hold_back(std::function<bool(const Symbol&)> is_settled_next) override {
-        settled_next_ = std::move(is_settled_next);
-    }
+    void gather_orders(Gathering gathering) override { gathering_ = std::move(gathering); }
+    void send_orders() override;
 
     // What the account tracks. The state of another kind of account is none, and ignored.
     Json snapshot_state() const override;
@@ -67,50 +70,73 @@ protected:
     VenueBackend& venue() const { return flow_->venue(); }
 
 private:
-    struct Trade {
-        OrderId id;
-        OrderKind kind;
-        Symbol symbol;
-        double target;  // the signed position
-        bool is_share;  // of the account, and cut to what it can pay
-    };
-
     LiveState& state() const { return flow_->state; }
     std::optional<Fill> tell(LiveOrder& order);
+    double count(const LiveOrder& order, const Traded& part);
     std::vector<Fill> tell();
     void take_others_fills();
+    double lost_by(const VenueFill& fill, std::span<const VenueFill> later) const;
+    void add(const VenueFill& fill, double units);
+    void check_belief();
 
     // Whose orders and positions the wallet speaks of: the run's during a run, and else the account's.
     bool is_own(const LiveOrder& order) const { return order.is_of_run == state().run.has_value(); }
     double own(const Symbol& symbol) const;  // with what was traded and not told yet
+    Ledger owned() const;                    // the same for all symbols
     double price_of(const Symbol& symbol) const;
+    bool is_sellable(const Symbol& symbol, double units) const;
     double units_of(const Size& size, const Symbol& symbol, double price) const;
 
     // --- submissions ---
-    bool is_held_back(const Symbol& symbol) const { return settled_next_ && settled_next_(symbol); }
+    bool is_settled_next(const Symbol& symbol) const {
+        return gathering_ && gathering_->is_settled_next && gathering_->is_settled_next(symbol);
+    }
+    // Whether an order for the symbol is about to go out, after which its guards are placed.
+    bool is_held_back(const Symbol& symbol) const {
+        return is_settled_next(symbol) || (gathering_ && state().wishes.find(symbol));
+    }
     // What an order needs: an account that was read, nothing uncertain about its symbol, and the symbol's grid.
+    Answer<void> look();
     Answer<InstrumentGrid> prepare(const Symbol& symbol);
     Submission refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error);
     Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
-    Submission trade(const Trade& trade);
-    std::optional<LiveError> conflict(const Trade& trade, double held) const;
+    Answer<void> trade(const Claim& claim, std::optional<OrderId> ends_guards);
+    Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
     bool exceeds_target(const Symbol& symbol) const;  // because an order has failed, or not traded to its end
+
+    // --- wishes: wishes.cpp ---
+    Submission ask(const Symbol& symbol, Side side, Size size);
+    Submission send(const SymbolTable<Wish>& wishes);
+    Submission carry_out(const Claim& claim, const Wish& wish);
+    Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
+    Submission stand(const Symbol& symbol, Wish wish, bool is_sent);
+    void order_anew();
+    Marks prices_now(const SymbolTable<Wish>& wishes) const;
+    std::vector<Claim> claims_of(const SymbolTable<Wish>& wishes, const Marks& prices) const;
+    void fit(std::vector<Claim>& claims, const Marks& prices) const;
 
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
-    bool is_reached(const Guard& guard, OrderKind kind, const Symbol& symbol) const;
-    Submission spring(const Symbol& symbol, OrderKind kind);
-    void spring_reached(const Symbol& symbol);
-    std::vector<LiveOrder> wanted_orders(const Symbol& symbol, const InstrumentGrid& grid) const;
+    void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
+    void fit_left_positions(const Symbol& symbol);
+    struct Legs {
+        std::vector<LiveOrder> resting;
+        std::vector<LiveOrder> watched;  // for which there is no room at the venue
+    };
+    Legs wanted_legs(const Symbol& symbol, const InstrumentGrid& grid) const;
+    void add_legs(Legs& legs, const LeftPosition& position, const InstrumentGrid& grid) const;
+    bool spring(const Symbol& symbol, const Legs& legs);
     Answer<void> keep_guarded(const Symbol& symbol);
     void keep_all_guarded();
     bool withdraw_all(const Symbol& symbol, const std::function<bool(const LiveOrder&)>& is_to_go);
 
     VenueTraits traits_;
-    std::shared_ptr<OrderFlow> flow_;                  // an account is one, however often the wallet is copied
-    bool is_read_ = false;                             // whether the last reading succeeded
-    std::function<bool(const Symbol&)> settled_next_;  // symbols in which nothing is sent meanwhile
-    SymbolTable<double> targets_;                      // that were asked for since the last bar
+    std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
+    // What is known of the positions that a run has brought along.
+    enum class Belief { checked, saved, unfounded } belief_ = Belief::checked;
+    bool is_read_ = false;                // whether the last reading succeeded
+    std::optional<Gathering> gathering_;  // of the orders that come together
+    SymbolTable<double> targets_;         // that were asked for since the last bar
 };
 
 }  // namespace torvex

@@ -18,15 +18,20 @@ Submission LiveWallet::fail(OrderId id, const Symbol& symbol, OrderKind kind, co
     return refuse(id, symbol, kind, WalletError::venue_failure);
 }
 
-Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
+Answer<void> LiveWallet::look() {
     // A run decides by what it was told on this bar: to read anew would have it act on something else.
-    if (!state().run && (!is_read_ || !flow_->is_current())) {
-        if (const Answer<void> read = refresh_account(); !read) return std::unexpected(read.error());
-    }
-    if (!is_read_) return decode_error("nothing is ordered, because the account could not be read on this bar");
+    if (!state().run && (!is_read_ || !flow_->is_current())) return refresh_account();
+    if (is_read_) return {};
+    return decode_error("nothing is ordered, because the account could not be read on this bar",
+                        Sense::unclear);
+}
+
+Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
+    if (const Answer<void> read = look(); !read) return std::unexpected(read.error());
     if (!flow_->settle(symbol)) {
         return decode_error(
-            fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()));
+            fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()),
+            Sense::unclear);
     }
     return venue().grid(symbol);
 }
@@ -35,38 +40,22 @@ double LiveWallet::units_of(const Size& size, const Symbol& symbol, double price
     return torvex::units_of(size, price, {funds(), equity(), own(symbol)});
 }
 
-// --- market orders ----------------------------------------------------------------------------------------
+// --- one order --------------------------------------------------------------------------------------------
 
-Submission LiveWallet::set_position(const Units& target) {
-    return trade({state().next_id.take(), OrderKind::market, target.symbol, target.units, false});
-}
-
-Submission LiveWallet::set(const Symbol& symbol, Side side, Size size) {
-    const OrderId id = state().next_id.take();
-    const std::optional<double> price = this->price(symbol);
-    if (!price) return refuse(id, symbol, OrderKind::market, WalletError::no_price);
-    if (!(*price > 0.0)) return refuse(id, symbol, OrderKind::market, WalletError::non_positive_price);
-    const double target = toward(side, units_of(size, symbol, *price));
-    return trade({id, OrderKind::market, symbol, target, size.is_share_of_account()});
-}
-
-// Why an order can't go beside what the account holds already.
-std::optional<LiveError> LiveWallet::conflict(const Trade& trade, double held) const {
-    const double others = flow_->held(trade.symbol) - held;
-    if (!traits_.is_spot && !is_flat(others, held) && others * trade.target < 0.0) {
-        return decode_error(fill("the account holds the other side of {}, and its venue nets the two",
-                                 trade.symbol.str()))
-            .error();
+// Whether an order can go beside what the account holds already.
+Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, double target) const {
+    const double others = flow_->held(symbol) - held;
+    if (!traits_.is_spot && !is_flat(others, held) && others * target < 0.0) {
+        return decode_error(
+            fill("the account holds the other side of {}, and its venue nets the two", symbol.str()));
     }
     // Whoever set this target does not know yet that a stop has traded since.
     const auto has_sprung = [&](const LiveOrder& order) {
-        return order.symbol == trade.symbol && is_own(order) && order.is_leg() && order.untold().units > 0.0;
+        return order.symbol == symbol && is_own(order) && order.is_leg() && order.untold().units > 0.0;
     };
-    if (state().run && !only_shrinks(held, trade.target) && std::ranges::any_of(state().orders, has_sprung)) {
-        return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", trade.symbol.str()))
-            .error();
-    }
-    return std::nullopt;
+    if (state().run && !only_shrinks(held, target) && std::ranges::any_of(state().orders, has_sprung))
+        return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", symbol.str()));
+    return {};
 }
 
 bool LiveWallet::exceeds_target(const Symbol& symbol) const {
@@ -78,68 +67,61 @@ bool LiveWallet::exceeds_target(const Symbol& symbol) const {
     return !grid || !grid->is_too_small(grid->lots(excess), price_of(symbol));
 }
 
-Submission LiveWallet::trade(const Trade& asked) {
-    Trade trade = asked;
-    const auto& [id, kind, symbol, asked_target, is_share] = asked;
-    targets_[symbol] = asked_target;
-    if (!std::isfinite(asked_target)) return refuse(id, symbol, kind, WalletError::non_finite_quantity);
-    if (is_held_back(symbol)) return id;
-    if (traits_.is_spot && asked_target < -kFlat) {
-        flow_->log.add(Rejection{id, symbol, WalletError::unsupported, kind});
-        trade.target = 0.0;
-    }
+Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_guards) {
+    const Symbol& symbol = claim.symbol;
+    const double target = targets_[symbol] = claim.target;
     const Answer<InstrumentGrid> grid = prepare(symbol);
-    if (!grid) return fail(id, symbol, kind, grid.error());
+    if (!grid) return std::unexpected(grid.error());
 
     // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next.
     double held = own(symbol);
     const auto is_leg = [](const LiveOrder& order) { return order.is_leg(); };
-    const bool sells = std::fabs(trade.target) < std::fabs(held) || trade.target * held < 0.0;
-    if (sells && !withdraw_all(symbol, is_leg)) {
-        return fail(id, symbol, kind,
-                    decode_error(fill("the stops of {} can't be taken back", symbol.str())).error());
-    }
+    const bool sells = std::fabs(target) < std::fabs(held) || target * held < 0.0;
+    if (sells && !withdraw_all(symbol, is_leg))
+        return decode_error(fill("the stops of {} can't be taken back", symbol.str()), Sense::unclear);
     held = own(symbol);
-    if (const auto error = conflict(trade, held)) return fail(id, symbol, kind, *error);
+    if (Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fits;
 
-    const bool shrinks = only_shrinks(held, trade.target);
-    const Side side = trade.target > held ? Side::buy : Side::sell;
-    double units = std::fabs(trade.target - held);
-    const double wanted = grid->lots(units), price = price_of(symbol);
+    const bool shrinks = only_shrinks(held, target);
+    double units = std::fabs(target - held);
     // The user may have sold some of it.
-    if (shrinks) units = std::fmin(units, std::fmax(toward(side, -flow_->held(symbol)), 0.0));
-    if (traits_.is_spot && side == Side::buy && price > 0.0) {
-        const double room = 1.0 + traits_.purchase_room, most = std::fmax(funds(), 0.0) / (price * room);
-        if (!is_share && units > most * room * room)
-            return refuse(id, symbol, kind, WalletError::insufficient_funds);
-        units = std::fmin(units, most);
-    }
+    if (shrinks) units = std::fmin(units, std::fmax(std::copysign(1.0, held) * flow_->held(symbol), 0.0));
     units = grid->lots(units);
+    const double price = price_of(symbol);
     if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
         const Answer<void> placed = flow_->place({.symbol = symbol,
-                                                  .side = side,
-                                                  .kind = kind,
+                                                  .side = target > held ? Side::buy : Side::sell,
                                                   .units = units,
-                                                  .asked = wanted,
+                                                  .asked = grid->lots(std::fabs(claim.asked - held)),
                                                   .reduces = shrinks && !traits_.is_spot,
                                                   .is_of_run = state().run.has_value(),
-                                                  .id = id});
+                                                  .id = claim.id});
         if (!placed) {
-            keep_guarded(symbol);
-            return fail(id, symbol, kind, placed.error());
+            if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+            return placed;
         }
+    } else if (state().run && is_flat(target) && !is_flat(position(symbol).units)) {
+        // There is nothing to send, but whoever wants to be out is told that he is.
+        state().orders.push_back({.symbol = symbol,
+                                  .side = held > 0.0 ? Side::sell : Side::buy,
+                                  .is_of_run = true,
+                                  .id = claim.id,
+                                  .is_known = true,
+                                  .is_over = true});
     }
 
-    // Earlier guards were for a position that is gone.
+    // Earlier guards were for a position that is gone, or that is not to be guarded any more.
     const double left = own(symbol);
-    if (Guards* guards = state().guards.find(symbol);
-        guards && !is_flat(held) && (is_flat(left) || left * held < 0)) {
+    const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0),
+               are_ended = ends_guards && !exceeds_target(symbol);
+    const OrderId last = are_ended ? *ends_guards : claim.id;
+    if (Guards* guards = state().guards.find(symbol); guards && (is_gone || are_ended)) {
         for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
-            if (*guard && (*guard)->id <= id) guard->reset();
+            if (*guard && (*guard)->id <= last) guard->reset();
         }
     }
     if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
-    return id;
+    return {};
 }
 
 // --- at once ----------------------------------------------------------------------------------------------
@@ -153,6 +135,7 @@ std::vector<Fill> LiveWallet::settle_position(const Symbol& symbol, double targe
 
 std::vector<Fill> LiveWallet::flatten() {
     std::vector<Fill> filled;
+    state().wishes.clear();
     for (const Units& held : positions()) {
         std::ranges::copy(settle_position(held.symbol, 0.0), std::back_inserter(filled));
     }

@@ -13,6 +13,7 @@ constexpr std::int64_t kLate = 3'000;      // how much longer, as far as clocks 
 constexpr std::int64_t kPatience = 15'000;
 constexpr std::int64_t kClockError = 60'000;  // what the times in client ids and the venue's may differ by
 constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
+constexpr std::int64_t kLateBalance = 5'000;  // how long a balance may lack what has traded
 constexpr int kReadings = 6;
 
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
@@ -38,13 +39,16 @@ std::int64_t stamp_of(std::string_view client_id) {
 }
 
 bool is_open(const LiveOrder& order) { return !order.is_over; }
+bool is_guard(const LiveOrder& order) {
+    return order.kind == OrderKind::stop || order.kind == OrderKind::take_profit;
+}
 // Whether it isn't known what will become of an order within a moment.
 bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_known || !order.rests()); }
 
 // What a user's order has traded, as a run sees it: like a trade of anybody else.
-VenueFill as_fill(const LiveOrder& order, const Traded& traded) {
+VenueFill as_fill(const LiveOrder& order, const Traded& traded, std::int64_t now) {
     return {
-        order.venue_id, order.venue_id, 0, order.symbol, order.side, traded.units, traded.cost / traded.units,
+        order.venue_id, order.venue_id, now, order.symbol, order.side, traded.units, traded.cost / traded.units,
         traded.fee};
 }
 
@@ -52,6 +56,7 @@ VenueFill as_fill(const LiveOrder& order, const Traded& traded) {
 
 OrderFlow::OrderFlow(std::unique_ptr<VenueBackend> venue) : venue_(std::move(venue)) {
     state.venue = venue_->traits().data_source;
+    state.is_demo = venue_->traits().is_demo;
     renew_mark();
 }
 
@@ -74,16 +79,28 @@ void OrderFlow::renew_mark() {
 
 // The time makes an id new, whichever process of the same mark it comes from. The random digits do so where two of
 // them order at the same moment.
-std::string OrderFlow::new_client_id() {
+std::string OrderFlow::new_client_id(const std::string& mark) {
     state.last_stamp = std::max(state.last_stamp + 1, venue_->now());
-    const std::string id = state.mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+    const std::string id = mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
     return id + written(venue_->random(), std::min(venue_->traits().longest_id - id.size(), kRandomDigits));
 }
 
 // --- orders -----------------------------------------------------------------------------------------------
 
-Answer<void> OrderFlow::place(LiveOrder order) {
-    const std::string id = order.client_id = new_client_id();
+Answer<void> OrderFlow::place(const LiveOrder& order) {
+    const VenueBackend::Patience patience(*venue_);
+    const std::int64_t deadline = venue_->now() + kPatience;
+    for (auto pause = 1000ms;; pause *= 2) {
+        const Answer<void> sent = send(order);
+        if (sent || sent.error().sense == Sense::refused || venue_->now() + pause.count() >= deadline)
+            return sent;
+        venue_->wait(pause);
+    }
+}
+
+Answer<void> OrderFlow::send(LiveOrder order) {
+    const std::string id = order.client_id =
+        new_client_id(order.client_id.empty() ? state.mark : order.client_id);
     order.expiry = venue_->now() + kValidity;
     state.orders.push_back(order);
     read_at_ = 0;
@@ -107,7 +124,12 @@ Answer<void> OrderFlow::place(LiveOrder order) {
     return std::unexpected(placed.error());
 }
 
+std::int64_t OrderFlow::sent_at(const LiveOrder& order) {
+    return order.client_id.starts_with(kPrefix) ? stamp_of(order.client_id) : 0;
+}
+
 bool OrderFlow::withdraw(const std::string& client_id) {
+    const VenueBackend::Patience patience(*venue_);
     read_at_ = 0;
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 100ms;; pause = std::min(2 * pause, 1000ms)) {
@@ -134,6 +156,7 @@ bool OrderFlow::settle(const Symbol& symbol) {
 bool OrderFlow::settle_all() { return await(is_unsettled); }
 
 bool OrderFlow::await(const std::function<bool(const LiveOrder&)>& is_awaited) {
+    const VenueBackend::Patience patience(*venue_);
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 100ms;; pause = std::min(2 * pause, 1000ms)) {
         const auto waits = [&](const LiveOrder& order) { return is_open(order) && is_awaited(order); };
@@ -181,17 +204,32 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     if (traded.units <= 0.0) return;
     ++news_;
     const double spent = toward(order.side, traded.cost) + traded.fee;
-    account_.holdings[venue_->asset_of(order.symbol)].units += toward(order.side, traded.units);
+    move(order.symbol, toward(order.side, traded.units), venue_->now());
     account_.cash -= spent;
     account_.funds -= spent;
-    if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded));
-    if (order.is_leg()) spend_guards(order, traded.units);
+    if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded, venue_->now()));
+    if (LeftPosition* left = left_by(order)) left->units += toward(order.side, traded.units);
+    if (is_guard(order)) spend_guards(order, traded.units);
+}
+
+void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {
+    const std::string asset = venue_->asset_of(symbol);
+    account_.holdings[asset].units += units;
+    traded_at_[asset] = std::max(traded_at_[asset], time);
+}
+
+LeftPosition* OrderFlow::left_by(const LiveOrder& order) {
+    const auto left = std::ranges::find_if(state.left, [&](const LeftPosition& left) {
+        return left.symbol == order.symbol && order.client_id.starts_with(left.mark);
+    });
+    return left == state.left.end() ? nullptr : &*left;
 }
 
 // A wish that was granted is none any more, or the next order for it would sell as much again.
 void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     const bool is_users = state.run && !order.is_of_run;
-    Guards* guards = (is_users ? state.users_guards : state.guards).find(order.symbol);
+    LeftPosition* left = left_by(order);
+    Guards* guards = left ? &left->guards : (is_users ? state.users_guards : state.guards).find(order.symbol);
     if (!guards) return;
     const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
     for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
@@ -219,9 +257,11 @@ Answer<void> OrderFlow::read() {
     if (Answer<void> recovered = recover(); !recovered) return recovered;
     for (int reading = 0; reading < kReadings; ++reading) {
         const std::uint64_t news = news_;
-        Answer<VenueAccount> account = venue_->fetch_account();
+        Answer<VenueAccount> account = fetch_account();
         if (!account) return std::unexpected(account.error());
         account_ = std::move(*account);
+        if (const Status own = check_owner(state); !own) return refused(own.error().text());
+        if (!account_.owner.empty()) state.owner = account_.owner;
         // An order tells under which ids it has traded, so the fills are read before it is asked.
         Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
         if (!fills) return std::unexpected(fills.error());
@@ -234,6 +274,24 @@ Answer<void> OrderFlow::read() {
         return {};
     }
     return decode_error("the account trades too much to be read", Sense::unclear);
+}
+
+// Balances are told late. They are asked for until they show what has just traded, or must have shown it.
+Answer<VenueAccount> OrderFlow::fetch_account() {
+    for (;;) {
+        Answer<VenueAccount> told = venue_->fetch_account();
+        if (!told) return told;
+        const auto is_missing = [&](const auto& traded) {
+            const auto& [asset, time] = traded;
+            const double units = account_.holdings[asset].units;
+            return venue_->now() - time < kLateBalance && !is_flat(told->holdings[asset].units - units, units);
+        };
+        if (std::ranges::none_of(traded_at_, is_missing)) {
+            traded_at_.clear();
+            return told;
+        }
+        venue_->wait(1000ms);
+    }
 }
 
 Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
@@ -263,8 +321,9 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
     for (VenueFill& fill : fills) {
         if (!seen.ids.by_id.emplace(fill.fill_id, fill.time).second) continue;
         since = std::max(since, fill.time - kOverlap);
-        if (!is_first_look && !state.own_ids.contains(fill.order_id))
-            state.others_fills.push_back(std::move(fill));
+        if (is_first_look || state.own_ids.contains(fill.order_id)) continue;
+        move(fill.symbol, toward(fill.side, fill.units), fill.time);
+        state.others_fills.push_back(std::move(fill));
     }
     seen.since = since;
     seen.ids.forget_before(since, [](const std::string&) { return false; });
@@ -275,6 +334,22 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
 }
 
 // --- other processes --------------------------------------------------------------------------------------
+
+Status OrderFlow::check_owner(const LiveState& saved) const {
+    const VenueTraits traits = venue_->traits();
+    if (saved.venue != traits.data_source) {
+        return torvex::refuse(
+            fill("the state is of an account at {}, and this one is at {}", saved.venue, traits.data_source));
+    }
+    if (saved.is_demo.value_or(traits.is_demo) != traits.is_demo) {
+        return torvex::refuse(traits.is_demo
+                                  ? "the state is of an account with real money, and this is a demo account"
+                                  : "the state is of a demo account, and this one trades real money");
+    }
+    if (saved.owner.empty() || account_.owner.empty() || saved.owner == account_.owner) return {};
+    return torvex::refuse(fill("the state is of another account at {}: that of {}, and this is {}", saved.venue,
+                               saved.owner, account_.owner));
+}
 
 void OrderFlow::restore(LiveState saved) {
     const bool is_from_here = std::ranges::find(marks_, saved.mark) != marks_.end() &&
@@ -289,16 +364,24 @@ void OrderFlow::restore(LiveState saved) {
         if (is_saved || order.client_id.starts_with(saved.mark)) continue;
         SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
         const Guards* own = state.guards.find(order.symbol);
-        if (order.is_leg() && own && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        if (order.is_leg() && own && !left_by(order) && !guards.find(order.symbol)) guards[order.symbol] = *own;
         // What they have traded since then is news to it. Of those that are over, the account's fills tell.
         if (!saved.run) {
             if (order.is_over) continue;
             order.told = {};
         } else if (!order.is_over && order.traded.units > 0.0) {
-            saved.others_fills.push_back(as_fill(order, order.traded));
+            saved.others_fills.push_back(as_fill(order, order.traded, venue_->now()));
         }
         order.is_of_run = false;
         saved.orders.push_back(std::move(order));
+    }
+    for (LeftPosition& left : state.left) {
+        const auto is_same = [&](const LeftPosition& known) {
+            return known.mark == left.mark && known.symbol == left.symbol;
+        };
+        if (left.mark != saved.mark && std::ranges::none_of(saved.left, is_same)) {
+            saved.left.push_back(std::move(left));
+        }
     }
     saved.last_stamp = std::max(saved.last_stamp, state.last_stamp);
     saved.next_id = std::max(saved.next_id, state.next_id);
@@ -313,6 +396,14 @@ LiveState OrderFlow::state_to_save() const {
         saved.last_stamp = recovery_->since;
     }
     return saved;
+}
+
+// Of an order that was found at the venue. It can be of a run that nobody goes on with.
+Guards& OrderFlow::guards_behind(const LiveOrder& leg) {
+    if (LeftPosition* left = left_by(leg)) return left->guards;
+    if (state.run || leg.client_id.starts_with(state.mark)) return state.guards[leg.symbol];
+    state.left.push_back({recovery_->mark, leg.symbol});
+    return state.left.back().guards;
 }
 
 Answer<void> OrderFlow::recover() {
@@ -342,7 +433,7 @@ Answer<void> OrderFlow::recover() {
         if (!order.is_leg()) continue;
         // The last stop that was placed is the one that is meant.
         const Guard guard{order.price, Size::units(order.units), order.id};
-        Guards& guards = state.guards[order.symbol];
+        Guards& guards = guards_behind(order);
         guards.of(order.kind) = guard;
         if (order.take_profit) guards.take_profit = Guard{*order.take_profit, guard.size, order.take_profit_id};
     }

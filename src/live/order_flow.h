@@ -33,18 +33,25 @@ public:
     std::vector<VenueFill> take_others_fills() { return std::exchange(state.others_fills, {}); }
 
     // --- orders ---
-    // Both return once the order's fate is known, or after a while. An error says that the order was not placed.
-    Answer<void> place(LiveOrder order);
-    bool withdraw(const std::string& client_id);  // tells whether nothing of it can trade any more
+    // Both return once the order's fate is known, or after a while. An error says that the order was not placed. One that
+    // surely never arrived is sent anew before that, under another id.
+    Answer<void> place(const LiveOrder& order);  // whose client id, if any, is the mark to send it under
+    static std::int64_t sent_at(const LiveOrder& order);  // 0 for an order that did not go out here
+    bool withdraw(const std::string& client_id);          // tells whether nothing of it can trade any more
 
     // Waits a while until the symbol, or any, has no market order under way, and no order of which nobody knows
     // whether it arrived.
     bool settle(const Symbol& symbol);
     bool settle_all();
 
+    // The position that a run has left, and that an order trades; null for the orders of a run that is on, and the user's.
+    LeftPosition* left_by(const LiveOrder& order);
+
     // --- other processes ---
     // New orders get a mark of their own.
     void renew_mark();
+    // Whether a state is of this account, as far as both tell. The account does once it was read.
+    Status check_owner(const LiveState& saved) const;
     // Goes on from the state of another process, or of an earlier time, which may have ordered more than it says.
     void restore(LiveState saved);
     LiveState state_to_save() const;
@@ -53,22 +60,27 @@ public:
     LiveLog log;
 
 private:
+    Answer<void> send(LiveOrder order);
     bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
     Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for);
     void learn(LiveOrder& order, const OrderState& now);
     void spend_guards(const LiveOrder& order, double units);
+    void move(const Symbol& symbol, double units, std::int64_t time);
+    Answer<VenueAccount> fetch_account();
     Answer<void> recover();
     Answer<std::vector<VenueFill>> fetch_unseen_fills();
     bool take_fills(std::vector<VenueFill> fills);
 
     LiveOrder* find(const std::string& client_id);
-    std::string new_client_id();
+    Guards& guards_behind(const LiveOrder& leg);
+    std::string new_client_id(const std::string& mark);
 
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;
-    std::uint64_t news_ = 0;          // counts what was learned
-    std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
-    std::vector<std::string> marks_;  // of this process
+    std::map<std::string, std::int64_t> traded_at_;  // the assets that have traded since the last reading
+    std::uint64_t news_ = 0;                         // counts what was learned
+    std::int64_t read_at_ = 0;                       // when the last reading was; 0 where another one is due
+    std::vector<std::string> marks_;                 // of this process
 
     // What another process may have ordered.
     struct Recovery {

@@ -9,14 +9,17 @@
 namespace torvex {
 
 struct Outside {
-    std::function<Result<http::Response>(http::Request)> send;
-    std::function<std::int64_t()> now;  // in milliseconds since 1970
-    std::function<void(std::chrono::milliseconds)> wait;
-    std::function<std::uint64_t()> random;
+    using Question = std::function<bool()>;
 
-    // The network and the clock of this machine. A request is neither given up on Ctrl-C nor waited for without
-    // end.
-    static Outside real();
+    // These two end early where they are to be given up.
+    std::function<Result<http::Response>(http::Request, const Question& is_given_up)> send;
+    std::function<void(std::chrono::milliseconds, const Question& is_given_up)> wait;
+    std::function<std::int64_t()> now;  // in milliseconds since 1970
+    std::function<std::uint64_t()> random;
+    Question is_interrupted = [] { return false; };  // whether the program is to end
+
+    // The network and the clock of this machine. No request is waited for without end.
+    static Outside real(Question is_interrupted = [] { return false; });
 };
 
 }  // namespace torvex

@@ -37,6 +37,9 @@ public:
     bool can_short() const override { return account_.can_short(); }
     double deployment() const override { return account_.deployment(); }
     std::optional<double> leverage(const Symbol& symbol) const override { return account_.leverage(symbol); }
+    Ceiling ceiling(const Symbol& symbol, const Size& size) const override {
+        return account_.ceiling(symbol, size);
+    }
     std::optional<std::string> quote_ccy() const override { return {}; }
     std::vector<std::string> data_sources() const override { return account_.data_sources(); }
 

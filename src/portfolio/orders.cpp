@@ -10,6 +10,7 @@ struct Net {
     Flow flow{};
     double held = 0.0;    // by the account, in signed units
     double shares = 0.0;  // the targets of those who want shares of their accounts
+    double ceiling = std::numeric_limits<double>::infinity();  // the lowest
 
     void add(const Flow::Move& move) {
         flow.moves.push_back(move);
@@ -41,6 +42,7 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
             net.held = account.position(symbol).units;
             net.flow.symbol = symbol;
             net.add({row, delta, request.id});
+            net.ceiling = std::fmin(net.ceiling, account.ceiling(symbol, request.size).multiple);
             if (request.size.is_share_of_account()) net.shares += request.target;
         }
     }
@@ -61,7 +63,7 @@ bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable
     double growth = 0.0, gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
     for (const auto& [symbol, net] : nets) {
         growth += net.growth() * clearing.marks(symbol);
-        ceiling = std::fmin(ceiling, account.leverage(symbol).value_or(1.0));
+        ceiling = std::fmin(ceiling, net.ceiling);
     }
     if (growth == 0.0) return false;
     for (const auto& [symbol, units] : account.positions()) {

@@ -1,42 +1,10 @@
 #include <algorithm>
 
 #include "portfolio/clearing.h"
+#include "wallet/purse.h"
 
 namespace torvex {
 namespace {
-
-// What a child can spend while its requests are gone through.
-struct Purse {
-    double cash, equity, gross;
-};
-
-struct Fitted {
-    double target;
-    std::optional<WalletError> error{};  // why it is not what was asked for
-};
-
-// The units that stay while an order goes to its target: none of a position that it turns round, which it ends first.
-double staying(double held, double target) { return held * target > 0.0 ? std::fabs(held) : 0.0; }
-
-// The part of a position that a ledger can carry, by the rules of every account.
-Fitted fitted(double held, double target, double price, const Purse& purse, Ceiling ceiling) {
-    Fitted fitted{target};
-    if (only_shrinks(held, target)) return fitted;
-    if (target > held && ceiling.lacks_cash((target - held) * price, purse.cash)) {
-        // A child that has lost everything can still buy back what it is short of.
-        const double carried = held + std::fmax(purse.cash, 0.0) / price;
-        fitted.target = std::fmax(carried, std::fmin(target, 0.0));
-        if (fitted.target < target) fitted.error = WalletError::insufficient_funds;
-    }
-    const double size = std::fabs(fitted.target), kept = staying(held, target);
-    const double others = purse.gross - kept * price;
-    if (size > std::fabs(held) && ceiling.is_exceeded(size * price, purse.equity, others)) {
-        const double room = (ceiling.multiple * purse.equity - others) / price;
-        fitted.target = std::copysign(std::fmax(room, kept), fitted.target);
-        if (!fitted.error) fitted.error = WalletError::exposure_limit;
-    }
-    return fitted;
-}
 
 // What is left beside the orders that the child still waits for.
 Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means) {
@@ -52,36 +20,23 @@ Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means) {
     return purse;
 }
 
-// Leaves of the requests of a child what its ledger can carry, those first that make room. Shares of the account
-// are cut to that, and units refused.
+// Leaves of the requests of a child what its ledger can carry.
 void fit(Clearing& clearing, std::size_t row, const Means& means, const Wallet& account) {
-    const Ledger& ledger = clearing.ledgers[row];
     SymbolTable<Request>& requests = clearing.requests[row];
-    Purse purse = purse_of(clearing, row, means);
-    std::vector<std::pair<Turn, Symbol>> queue;
-    const auto going = [&](const Symbol& symbol, double target) {
-        const double held = ledger.position(symbol);
-        return (std::fabs(held) - staying(held, target)) * clearing.marks(symbol);
-    };
+    std::vector<Claim> claims;
     for (const auto& [symbol, request] : requests) {
-        queue.push_back({{ledger.position(symbol), request.target, request.id}, symbol});
-        purse.gross -= going(symbol, request.target);
+        claims.push_back({symbol, request.id, clearing.ledgers[row].position(symbol), request.target,
+                          clearing.marks(symbol), request.size.is_share_of_account(),
+                          account.ceiling(symbol, request.size)});
     }
-    std::ranges::sort(queue);
-    for (const auto& [turn, symbol] : queue) {
-        Request& request = *requests.find(symbol);
-        const double price = clearing.marks(symbol), held = ledger.position(symbol);
-        const Ceiling ceiling{account.leverage(symbol).value_or(1.0)};
-        const auto [target, error] = fitted(held, request.target, price, purse, ceiling);
-        if (error && (!request.size.is_share_of_account() || is_flat(target - held))) {
-            clearing.reject(row, request.id, symbol, *error);
-            purse.gross += going(symbol, request.target);
-            requests.erase(symbol);
-            continue;
+    purse_of(clearing, row, means).fit(claims);
+    for (const Claim& claim : claims) {
+        if (claim.refusal) {
+            clearing.reject(row, claim.id, claim.symbol, *claim.refusal);
+            requests.erase(claim.symbol);
+        } else {
+            requests.find(claim.symbol)->target = claim.target;
         }
-        purse.cash -= (target - held) * price;
-        purse.gross += (std::fabs(target) - staying(held, request.target)) * price;
-        request.target = target;
     }
 }
 

@@ -17,6 +17,7 @@
 #include "snapshot/symbol_bars.h"
 #include "wallet/costs/trading_costs.h"
 #include "wallet/order.h"
+#include "wallet/rules.h"
 
 namespace torvex {
 
@@ -97,9 +98,15 @@ public:
     virtual void begin_run(std::span<const Units> /*owned*/) {}
     virtual void end_run() {}
 
-    // Until this is called with nothing, whatever is submitted for such a symbol is about to be replaced by
-    // settle_position or flatten. An account whose orders go out at once must not send it.
-    virtual void hold_back(std::function<bool(const Symbol&)> /*is_settled_next*/) {}
+    // What a strategy asks for on one bar lies between these two. Other accounts fill it on the next bar; one whose orders
+    // go out at once sends them at the end, those first that make room for the rest.
+    struct Gathering {
+        // For which symbols all of it is about to be replaced by settle_position or flatten, and must not go out.
+        std::function<bool(const Symbol&)> is_settled_next{};
+        bool is_fitted = false;  // to what its owners can carry
+    };
+    virtual void gather_orders(Gathering) {}
+    virtual void send_orders() {}
 
     // Until this is called with nothing, the account tells on each bar what holding has cost and what its market orders
     // have filled, and is given the parts that are guarded then, in place of the run's own stops and take-profits. An
@@ -119,8 +126,12 @@ public:
     virtual double slippage_cost() const { return 0.0; }  // what spread and slippage took off all fills so far
     virtual double deployment() const { return 1.0; }     // multiplies shares of the account
     virtual std::optional<double> leverage(const Symbol& symbol) const = 0;  // the gross exposure allowed
-    virtual std::optional<std::string> quote_ccy() const = 0;                // absent: not said
-    virtual std::vector<std::string> data_sources() const { return {}; }     // empty: not said
+    // Up to which an order of this size may go.
+    virtual Ceiling ceiling(const Symbol& symbol, const Size&) const {
+        return {leverage(symbol).value_or(1.0)};
+    }
+    virtual std::optional<std::string> quote_ccy() const = 0;             // absent: not said
+    virtual std::vector<std::string> data_sources() const { return {}; }  // empty: not said
 
     // Reads what a symbol's bar holds beside its prices. Comes before the bar is fed.
     virtual void observe(const Symbol&, const Atom&) {}

@@ -45,9 +45,14 @@ def test_new_wallets_know_nothing_yet(wallet, can_short, quote_ccy, source):
         wallet.set_stop("BTC-USD", 95.0, 0.5)
 
 
-def test_states_belong_to_a_venue():
-    with pytest.raises(ValueError, match="the state is of an account at okx, and this one is at kraken"):
-        KrakenWallet.mainnet("", "").restore_state(OkxWallet.demo("", "", "").snapshot_state())
+def test_states_belong_to_an_account():
+    state = OkxWallet.demo("", "", "").snapshot_state()
+    for wallet, text in [
+        (KrakenWallet.mainnet("", ""), "the state is of an account at okx, and this one is at kraken"),
+        (OkxWallet.mainnet("", "", ""), "the state is of a demo account, and this one trades real money"),
+    ]:
+        with pytest.raises(ValueError, match=text):
+            wallet.restore_state(state)
 
 
 @pytest.mark.parametrize(
@@ -172,3 +177,24 @@ time.sleep(0.3)
     with venue(tmp_path, lambda request: BALANCE if "balance" in request.path else []) as environment:
         ended = subprocess.run([sys.executable, "-c", SLOW_TO_GO + script], env=environment, timeout=60)
     assert ended.returncode == 0
+
+
+def test_ctrl_c_ends_the_wait_for_a_venue_that_does_not_answer():
+    code = """
+        import os, signal, socket, threading, time, torvex
+        silent = socket.create_server(("127.0.0.1", 0))
+        os.environ["https_proxy"] = f"http://127.0.0.1:{silent.getsockname()[1]}"
+        wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
+        for call in [wallet.refresh_account, wallet.poll_fills]:
+            threading.Timer(0.2, os.kill, [os.getpid(), signal.SIGINT]).start()
+            started = time.monotonic()
+            try:
+                call()
+            except KeyboardInterrupt:
+                print(time.monotonic() - started < 3)
+    """
+    path = {"PYTHONPATH": os.path.dirname(torvex.__file__)}
+    run = subprocess.run(
+        [sys.executable, "-c", textwrap.dedent(code)], env={**os.environ, **path}, capture_output=True, text=True
+    )
+    assert run.stdout == "True\nTrue\n", run.stderr

@@ -29,7 +29,9 @@ LentWallet::LentWallet(PyObject* wallet) {
 void LentWallet::read() const {
     if (paper()) return;
     const auto read = unlocked([&] { return static_cast<LiveWallet*>(account_)->refresh_account(); });
-    if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
+    if (read) return;
+    raise_signals();
+    raise(error_class(ErrorClass::WalletError), read.error().text);
 }
 
 PaperWallet* LentWallet::paper() const {

@@ -32,6 +32,17 @@ void raise_postponed() {
     throw PythonError();
 }
 
+// The interpreter can only tell of an interruption by forgetting it.
+bool is_interrupted() {
+    const LockHeld lock;
+    if (!PyOS_InterruptOccurred()) return false;
+    PyErr_SetInterrupt();
+    return true;
+}
+void raise_signals() {
+    if (PyErr_CheckSignals() != 0) throw PythonError();
+}
+
 bool InterruptibleBars::is_due() {
     using Clock = std::chrono::steady_clock;
     const std::uint64_t position = position_++;

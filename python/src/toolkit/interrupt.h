@@ -48,6 +48,10 @@ private:
 void postpone_signals();
 void raise_postponed();
 
+// Whether Ctrl-C was pressed during the call that is on. Its handler runs once that has ended, or at the second of these.
+bool is_interrupted();
+void raise_signals();
+
 // Runs `work` on a thread of its own with the interpreter lock released, and returns what it returns or throws.
 // An interruption is raised in place of either. Where the system gives no more threads, this one does the work, and
 // nothing interrupts it.

@@ -1,3 +1,4 @@
+#include "python/src/toolkit/interrupt.h"
 #include "python/src/wallet/wallet_methods.h"
 
 namespace torvex::python {
@@ -18,7 +19,7 @@ OkxWallet make_okx(Arguments& arguments, bool is_demo) {
     access.passphrase = arguments.take<std::string>();
     access.td_mode = arguments.take<Name>().value_or(access.td_mode);
     access.demo = is_demo;
-    return OkxWallet(std::move(access));
+    return OkxWallet(std::move(access), Outside::real(is_interrupted));
 }
 OkxWallet make_okx_demo(Arguments& arguments) { return make_okx(arguments, true); }
 OkxWallet make_okx_mainnet(Arguments& arguments) { return make_okx(arguments, false); }
@@ -27,26 +28,32 @@ KrakenWallet make_kraken(Arguments& arguments) {
     auto api_key = arguments.take<std::string>();
     const auto api_secret = arguments.take<std::string>();
     const auto quote_ccy = arguments.take<Name>();
-    return {made_or_raise(KrakenAccess::read(std::move(api_key), api_secret)), quote_ccy.value_or("USD")};
+    return {made_or_raise(KrakenAccess::read(std::move(api_key), api_secret)), quote_ccy.value_or("USD"),
+            Outside::real(is_interrupted)};
 }
 
 CoinbaseWallet make_coinbase(Arguments& arguments) {
     auto key_name = arguments.take<std::string>();
     const auto private_key = arguments.take<std::string>();
     const auto quote_ccy = arguments.take<Name>();
-    return {{std::move(key_name), made_or_raise(SigningKey::read(private_key))}, quote_ccy.value_or("USD")};
+    return {{std::move(key_name), made_or_raise(SigningKey::read(private_key))},
+            quote_ccy.value_or("USD"),
+            Outside::real(is_interrupted)};
 }
 
 template <class W>
 void refresh_account(W& wallet) {
     const auto read = unlocked([&] { return wallet.refresh_account(); });
-    if (!read) raise(error_class(ErrorClass::WalletError), read.error().text);
+    if (read) return;
+    raise_signals();
+    raise(error_class(ErrorClass::WalletError), read.error().text);
 }
 double refresh_leverage(OkxWallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto leverage = unlocked([&] { return wallet.refresh_leverage(symbol); });
-    if (!leverage) raise(PyExc_ValueError, leverage.error().text);
-    return *leverage;
+    if (leverage) return *leverage;
+    raise_signals();
+    raise(PyExc_ValueError, leverage.error().text);
 }
 template <class W>
 std::vector<std::string> errors(const W& wallet) {
@@ -63,10 +70,12 @@ std::vector<PyMethodDef> methods(std::vector<PyMethodDef> own) {
 
 const std::string kAboutLiveAccounts =
     "\n\nOrders are sent at once, and a call ends when their fate is known. Their fills come from the next `update` or\n"
-    "`poll_fills`. A stop and a take-profit are kept in step with the position, which a fill at the venue changes\n"
-    "as well. `errors()` tells what went wrong.\n\n"
+    "`poll_fills`. Shares of the account are sized by what the market pays now. What is held together is worth at most\n"
+    "the account's money, unless a size above 1 asks for more. A stop and a take-profit are kept in step with the\n"
+    "position, which a fill at the venue changes as well. `errors()` tells what went wrong.\n\n"
     "The account is read when it is first needed, and then at most once a second. The text of `snapshot_state`\n"
-    "holds the orders that the wallet tracks, so that another process can go on from it.";
+    "holds the orders that the wallet tracks, so that another process can go on from it. It is good for the same account\n"
+    "alone.";
 
 }  // namespace
 
@@ -120,8 +129,10 @@ const ClassRow& class_row<KrakenWallet>() {
     static const std::string doc =
         "A real account that trades spot pairs on Kraken.\n\n"
         "Symbols are written together, \"XBTUSD\", and all of them have to be paid for in `quote_ccy`. Of a stop and a\n"
-        "take-profit only the stop rests at the venue; the profit is taken on the first bar that ends beyond it.\n"
-        "Each process needs an API key of its own.\n\n"
+        "take-profit only the stop rests at the venue; the profit is taken by the first `update` or `poll_fills` that finds\n"
+        "the market beyond it.\n"
+        "Each process needs an API key of its own. A saved state belongs to that key, for the venue does not tell whose an\n"
+        "account is: to go on with another key, set the state's `owner` to \"\".\n\n"
         "    wallet = KrakenWallet.mainnet(api_key, api_secret)" +
         kAboutLiveAccounts;
     static const ClassRow row = {

@@ -2,12 +2,17 @@
 
 #include <typeinfo>
 
+#include "python/src/toolkit/interrupt.h"
+
 namespace torvex::python::on_account {
 namespace {
 
 // Paper answers at once, and would only lose time by it.
 auto on(const Wallet& wallet, auto action) {
-    return typeid(wallet) == typeid(PaperWallet) ? action() : unlocked(action);
+    if (typeid(wallet) == typeid(PaperWallet)) return action();
+    auto result = unlocked(action);
+    raise_signals();
+    return result;
 }
 
 void check(const Refusable& cancelled) {

@@ -12,6 +12,8 @@ namespace {
 using Sense = LiveError::Sense;
 
 constexpr int kAttempts = 4;
+constexpr std::int64_t kPatience = 15'000;  // after which there is no other attempt, in milliseconds
+constexpr std::int64_t kSilence = 500;      // after which an interrupted program no longer waits
 constexpr std::chrono::milliseconds kFirstPause{500};
 
 // Wed, 30 Dec 2026 15:36:00 GMT
@@ -37,12 +39,20 @@ Answer<InstrumentGrid> VenueBackend::grid(const Symbol& symbol) {
     return grid;
 }
 
+// A venue that answers is let finish: what is asked for on a bar may be needed for an order.
+bool VenueBackend::is_given_up() const {
+    const bool is_silent = silent_since_ && outside_.now() - *silent_since_ >= kSilence;
+    return is_silent && patience_ == 0 && is_interrupted();
+}
+
 Answer<Json> VenueBackend::send(http::Request request) {
     if (!can_sign()) {
         return std::unexpected(LiveError{"network error: this machine has no libcrypto.so.3", Sense::refused});
     }
     const std::int64_t sent = outside_.now();
-    const Result<http::Response> response = outside_.send(std::move(request));
+    if (!silent_since_) silent_since_ = sent;
+    const Result<http::Response> response = outside_.send(std::move(request), [this] { return is_given_up(); });
+    if (response) silent_since_.reset();
     if (!response) return std::unexpected(LiveError{response.error().text(), Sense::unclear});
     const bool is_stored = response->header("age").has_value();  // by a cache on the way, with its old date
     if (const auto date = http_date(response->header("date").value_or("")); date && !is_stored) {
@@ -72,10 +82,12 @@ Answer<Json> VenueBackend::send(http::Request request) {
 
 Answer<Json> VenueBackend::ask(const std::function<http::Request()>& sign) {
     auto pause = kFirstPause;
+    const std::int64_t started = outside_.now();
     for (int attempt = 1;; ++attempt, pause *= 2) {
         const std::int64_t clock = clock_ahead_;
         Answer<Json> answer = send(sign());
-        if (answer || attempt == kAttempts) return answer;
+        if (answer || attempt == kAttempts || is_given_up() || outside_.now() - started >= kPatience)
+            return answer;
         // Venues refuse what was signed by a wrong clock, and tell the time as they do.
         const bool had_wrong_time = std::abs(clock_ahead_ - clock) > 1'000;
         if (answer.error().sense == Sense::refused && !had_wrong_time) return answer;

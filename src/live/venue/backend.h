@@ -14,6 +14,7 @@ namespace torvex {
 struct VenueTraits {
     std::string quote_ccy;
     const char* data_source;
+    bool is_demo;  // whether the money is play money
     bool is_spot;  // positions are balances: never negative, and held back by the orders that would sell them
     // What a purchase may cost beyond its size at the last price, as a share of it: the fee, and a price that has
     // moved on.
@@ -30,6 +31,7 @@ struct VenueHolding {
 // The account, with what resting orders hold back. A swap counts as if it had been bought with cash, so that cash
 // and positions make the equity on every venue.
 struct VenueAccount {
+    std::string owner{};  // something by which it is known again, and that is no secret
     double cash = 0.0;
     double funds = 0.0;                                           // the cash that is free
     std::map<std::string, VenueHolding, std::less<>> holdings{};  // by asset
@@ -69,6 +71,9 @@ public:
 
     virtual Answer<VenueAccount> fetch_account() = 0;
 
+    // What they have last traded at. Symbols that the venue doesn't know are left out.
+    virtual Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) = 0;
+
     // Sent once. The venue drops an order that arrives after its expiry, if it can.
     virtual Answer<std::string> place(const LiveOrder& order) = 0;  // gives the venue's id
     virtual Answer<void> cancel(const LiveOrder& order) = 0;        // a success only says that it was asked for
@@ -81,8 +86,23 @@ public:
 
     // The venue's clock, in milliseconds since 1970.
     std::int64_t now() const { return outside_.now() + clock_ahead_; }
-    void wait(std::chrono::milliseconds pause) const { outside_.wait(pause); }
+    void wait(std::chrono::milliseconds pause) const {
+        outside_.wait(pause, [this] { return is_given_up(); });
+    }
     std::uint64_t random() const { return outside_.random(); }
+
+    // Whether the program is to end. Then nobody waits any longer for a venue that does not answer, unless an order's
+    // fate depends on it: while one of these lives, everything is waited for.
+    bool is_interrupted() const { return outside_.is_interrupted(); }
+    class Patience {
+    public:
+        explicit Patience(VenueBackend& venue) : venue_(venue) { ++venue_.patience_; }
+        Patience(const Patience&) = delete;
+        ~Patience() { --venue_.patience_; }
+
+    private:
+        VenueBackend& venue_;
+    };
 
 protected:
     VenueBackend(Outside outside, std::string base_url)
@@ -99,8 +119,12 @@ protected:
     virtual Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) = 0;
 
 private:
+    bool is_given_up() const;
+
     Outside outside_;
     std::string base_url_;
+    int patience_ = 0;
+    std::optional<std::int64_t> silent_since_;  // the first request that the venue has not answered
     std::int64_t clock_ahead_ = 0;
     SymbolTable<InstrumentGrid> grids_;
 };

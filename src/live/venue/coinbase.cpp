@@ -140,6 +140,7 @@ Answer<VenueAccount> CoinbaseBackend::fetch_account() {
         if (!rows) return decode_error("the list of accounts can't be read", Sense::unclear);
         for (const Json& row : *rows) {
             const std::string currency = text_of(row["currency"]);
+            account.owner = text_of(row["retail_portfolio_id"]);
             const auto free = parse_num(row["available_balance"]["value"]);
             if (currency.empty()) continue;
             if (!free) return decode_error(fill("the balance of {} can't be read", currency), Sense::unclear);
@@ -154,6 +155,22 @@ Answer<VenueAccount> CoinbaseBackend::fetch_account() {
         cursor = text_of((*page)["cursor"]);
         if (!is_true((*page)["has_next"]) || cursor.empty()) return account;
     }
+}
+
+Answer<SymbolTable<double>> CoinbaseBackend::fetch_prices(std::span<const Symbol> symbols) {
+    Query query;
+    for (const Symbol& symbol : symbols) query.push_back({"product_ids", symbol.str()});
+    const Answer<Json> page = ask([&] {
+        return http::Request{.address = base_url() + std::string(kRoot) + "/market/products", .query = query};
+    });
+    if (!page) return std::unexpected(page.error());
+    const Json::List* rows = (*page)["products"].list();
+    if (!rows) return decode_error("the list of products can't be read", Sense::unclear);
+    SymbolTable<double> prices;
+    for (const Json& row : *rows) {
+        if (const auto price = parse_num(row["price"])) prices[Symbol(text_of(row["product_id"]))] = *price;
+    }
+    return prices;
 }
 
 // --- orders -----------------------------------------------------------------------------------------------

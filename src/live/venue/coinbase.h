@@ -13,13 +13,14 @@ struct CoinbaseAccess {
 
 class CoinbaseBackend final : public VenueBackend {
 public:
-    CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside = Outside::real());
+    CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside);
 
-    VenueTraits traits() const override { return {quote_ccy_, "coinbase", true, 0.02, true, 32}; }
+    VenueTraits traits() const override { return {quote_ccy_, "coinbase", false, true, 0.02, true, 32}; }
     std::string asset_of(const Symbol& symbol) const override {
         return symbol.str().substr(0, symbol.str().find('-'));
     }
     Answer<VenueAccount> fetch_account() override;
+    Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
     Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;

@@ -171,7 +171,8 @@ Answer<VenueAccount> KrakenBackend::fetch_account() {
     const Answer<Json> balances = query("/0/private/BalanceEx", {});
     if (!balances) return std::unexpected(balances.error());
     if (!balances->object()) return decode_error("Balance `result` is not an object", Sense::unclear);
-    VenueAccount account;
+    // The venue tells nothing else by which to know an account.
+    VenueAccount account{.owner = "key " + base64(sha256(access_.api_key)).substr(0, 12)};
     const std::string money = code_of(quote_ccy_);
     for (const auto& [name, row] : *balances->object()) {
         const auto balance = parse_num(row["balance"]);
@@ -185,6 +186,31 @@ Answer<VenueAccount> KrakenBackend::fetch_account() {
         account.funds += *balance + part("credit") - part("credit_used") - part("hold_trade");
     }
     return account;
+}
+
+Answer<SymbolTable<double>> KrakenBackend::fetch_prices(std::span<const Symbol> symbols) {
+    if (pairs_.empty()) {
+        if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
+    }
+    std::vector<std::string> names;  // one that is unknown would have the venue refuse all
+    for (const Symbol& symbol : symbols) {
+        if (find_pair(symbol.str())) names.push_back(symbol.str());
+    }
+    SymbolTable<double> prices;
+    if (names.empty()) return prices;
+    const Answer<Json> rows = ask([&] {
+        return http::Request{.address = base_url() + "/0/public/Ticker",
+                             .query = {{"pair", joined(names, ",")}}};
+    });
+    if (!rows) return std::unexpected(rows.error());
+    for (const auto& [key, row] : members(*rows)) {
+        const Json::List* last = row["c"].list();
+        const auto price = last && !last->empty() ? parse_num(last->front()) : std::nullopt;
+        for (const std::string& name : names) {
+            if (price && find_pair(name) == find_pair(key)) prices[Symbol(name)] = *price;
+        }
+    }
+    return prices;
 }
 
 // --- orders -----------------------------------------------------------------------------------------------

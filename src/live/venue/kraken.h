@@ -14,11 +14,12 @@ struct KrakenAccess {
 
 class KrakenBackend final : public VenueBackend {
 public:
-    KrakenBackend(KrakenAccess access, std::string quote_ccy, Outside outside = Outside::real());
+    KrakenBackend(KrakenAccess access, std::string quote_ccy, Outside outside);
 
-    VenueTraits traits() const override { return {quote_ccy_, "kraken", true, 0.01, false, 18}; }
+    VenueTraits traits() const override { return {quote_ccy_, "kraken", false, true, 0.01, false, 18}; }
     std::string asset_of(const Symbol& symbol) const override;
     Answer<VenueAccount> fetch_account() override;
+    Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
     Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;

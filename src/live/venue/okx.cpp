@@ -144,18 +144,19 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
 }
 
 Answer<VenueAccount> OkxBackend::fetch_account() {
-    if (!has_one_side_) {
+    if (owner_.empty()) {
         const auto config = get("/api/v5/account/config", {});
         if (!config) return std::unexpected(config.error());
-        if (!config->empty() && text_of(config->front()["posMode"]) == "long_short_mode") {
+        const Json account = config->empty() ? Json() : config->front();
+        if (text_of(account["posMode"]) == "long_short_mode") {
             return refused(
                 "the account holds long and short positions apart — switch its position mode to net");
         }
-        has_one_side_ = true;
+        owner_ = text_of(account["uid"]);
     }
     const auto balance = get("/api/v5/account/balance", {});
     if (!balance) return std::unexpected(balance.error());
-    VenueAccount account;
+    VenueAccount account{.owner = owner_};
     if (!balance->empty() && balance->front()["details"].list()) {
         for (const Json& money : *balance->front()["details"].list()) {
             if (text_of(money["ccy"]) != "USDT") continue;
@@ -186,6 +187,20 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
         account.cash -= units * price.value_or(0.0);
     }
     return account;
+}
+
+Answer<SymbolTable<double>> OkxBackend::fetch_prices(std::span<const Symbol> symbols) {
+    const Answer<Json> rows = ask([&] {
+        return http::Request{.address = base_url() + "/api/v5/market/tickers", .query = {{"instType", "SWAP"}}};
+    });
+    if (!rows) return std::unexpected(rows.error());
+    SymbolTable<double> prices;
+    for (const Json& row : *rows->list()) {
+        const Symbol symbol(text_of(row["instId"]));
+        const auto price = parse_num(row["last"]);
+        if (price && std::ranges::find(symbols, symbol) != symbols.end()) prices[symbol] = *price;
+    }
+    return prices;
 }
 
 Answer<double> OkxBackend::fetch_leverage(const Symbol& symbol) {

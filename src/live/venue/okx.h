@@ -13,11 +13,12 @@ struct OkxAccess {
 
 class OkxBackend final : public VenueBackend {
 public:
-    explicit OkxBackend(OkxAccess access, Outside outside = Outside::real());
+    explicit OkxBackend(OkxAccess access, Outside outside);
 
-    VenueTraits traits() const override { return {"USDT", "okx", false, 0.0, true, 32}; }
+    VenueTraits traits() const override { return {"USDT", "okx", access_.demo, false, 0.0, true, 32}; }
     std::string asset_of(const Symbol& symbol) const override { return symbol.str(); }
     Answer<VenueAccount> fetch_account() override;
+    Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
     Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;
@@ -44,7 +45,7 @@ private:
     Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) override;
 
     OkxAccess access_;
-    bool has_one_side_ = false;  // whether the account is known to net long and short
+    std::string owner_;  // of an account that is known to net long and short
 };
 
 }  // namespace torvex

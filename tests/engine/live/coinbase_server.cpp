@@ -102,23 +102,31 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
                                    {"cursor", end < rows.size() ? std::to_string(end) : ""}});
     };
 
+    if (path == "market/products") {
+        Json::List rows;
+        for (const auto& [name, id] : request.query)
+            rows.push_back(Json::Object{{"product_id", id}, {"price", plain(exchange.prices[Symbol(id)])}});
+        return answer(Json::Object{{"products", rows}});
+    }
     if (path.starts_with("market/products/")) {
         return answer(Json::Object{{"base_increment", "0.0001"},
                                    {"quote_increment", "0.1"},
                                    {"price_increment", "0.01"},
-                                   {"base_min_size", "0.001"}});
+                                   {"base_min_size", "0.001"},
+                                   {"quote_min_size", "0.5"}});
     }
     if (!is_valid(request, exchange.now)) return {.status = 401, .body = "Unauthorized"};
     if (path == "accounts") {
         const auto row = [](const std::string& currency, double free, double hold) {
             return Json(Json::Object{{"currency", currency},
+                                     {"retail_portfolio_id", "12"},
                                      {"available_balance", Json::Object{{"value", plain(free)}}},
                                      {"hold", Json::Object{{"value", plain(hold)}}}});
         };
-        Json::List rows{row("USD", exchange.cash, 0)};
+        Json::List rows{row("USD", exchange.shown_cash(), 0)};
         for (const auto& [symbol, units] : exchange.positions) {
-            const double free = exchange.free(symbol);
-            rows.push_back(row(symbol.str().substr(0, symbol.str().find('-')), free, units - free));
+            const double free = exchange.free(symbol), hold = exchange.shown_units(symbol) - free;
+            rows.push_back(row(symbol.str().substr(0, symbol.str().find('-')), free, hold));
         }
         return page_of("accounts", rows);
     }

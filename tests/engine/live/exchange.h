@@ -117,13 +117,26 @@ public:
         }
         return units;
     }
-    double free(const Symbol& symbol) { return positions[symbol] - reserved(symbol); }
+    double free(const Symbol& symbol) { return shown_units(symbol) - reserved(symbol); }
+
+    // What the balances say, which can be late.
+    double shown_units(const Symbol& symbol) {
+        return positions[symbol] - add_late([&](const Execution& late) {
+                   return late.symbol == symbol ? toward(late.side, late.units) : 0.0;
+               });
+    }
+    double shown_cash() const {
+        return cash + add_late([](const Execution& late) {
+                   return toward(late.side, late.units * late.price) + late.fee;
+               });
+    }
 
     bool is_spot;
     std::mt19937_64 random;
     double parts = 0.3;  // how often an order fills in parts
     double fee_rate = 0.001;
     std::int64_t now = 1'800'000'000'000;
+    std::int64_t lateness = 0;  // of the balances
     double cash = 100'000;
     std::map<Symbol, double> prices, positions, users;
     std::vector<Order> orders;
@@ -133,6 +146,14 @@ public:
     std::string iso_now() const { return iso_time(now); }
 
 private:
+    double add_late(auto part_of) const {
+        double sum = 0;
+        for (auto late = executions.rbegin(); late != executions.rend() && late->time > now - lateness;
+             ++late) {
+            sum += part_of(*late);
+        }
+        return sum;
+    }
     double reserved(const Symbol& symbol) const {
         double units = 0;
         for (const Order& order : orders) {

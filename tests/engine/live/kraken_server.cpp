@@ -46,18 +46,21 @@ Json row_of(const Exchange::Order& order) {
                                                {"price", plain(order.price)}}}};
 }
 
+// A pair's name in answers, whatever it was asked by.
+std::string key_of(const Symbol& symbol) { return "X" + symbol.str().substr(0, 3) + "ZUSD"; }
+
 Json pairs(const Exchange& exchange) {
     Json::Object pairs;
     for (const auto& [symbol, price] : exchange.prices) {
         const std::string name = symbol.str(), base = name.substr(0, 3);
-        pairs.emplace("X" + base + "ZUSD", Json::Object{{"altname", name},
-                                                        {"wsname", base + "/USD"},
-                                                        {"base", "X" + base},
-                                                        {"quote", "ZUSD"},
-                                                        {"lot_decimals", 4},
-                                                        {"pair_decimals", 2},
-                                                        {"ordermin", "0.01"},
-                                                        {"costmin", "0.5"}});
+        pairs.emplace(key_of(symbol), Json::Object{{"altname", name},
+                                                   {"wsname", base + "/USD"},
+                                                   {"base", "X" + base},
+                                                   {"quote", "ZUSD"},
+                                                   {"lot_decimals", 4},
+                                                   {"pair_decimals", 2},
+                                                   {"ordermin", "0.01"},
+                                                   {"costmin", "0.5"}});
     }
     return pairs;
 }
@@ -67,6 +70,14 @@ Json pairs(const Exchange& exchange) {
 http::Response kraken_server(Exchange& exchange, const http::Request& request) {
     const std::string path = request.address.substr(request.address.rfind('/') + 1);
     if (path == "AssetPairs") return answer(pairs(exchange));
+    if (path == "Ticker") {
+        Json::Object rows;
+        for (const auto& [symbol, price] : exchange.prices) {
+            if (request.query.front().second.contains(symbol.str()))
+                rows.emplace(key_of(symbol), Json::Object{{"c", Json::List{plain(price), "1"}}});
+        }
+        return answer(rows);
+    }
 
     std::map<std::string, std::string> form;
     for (std::string_view left = request.body; !left.empty();) {
@@ -96,12 +107,12 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
 
     if (path == "BalanceEx") {
         Json::Object balances{
-            {"ZUSD", Json::Object{{"balance", plain(exchange.cash - 100)}, {"hold_trade", "0"}}},
+            {"ZUSD", Json::Object{{"balance", plain(exchange.shown_cash() - 100)}, {"hold_trade", "0"}}},
             {"USD.F", Json::Object{{"balance", "100"}}}};
         for (const auto& [symbol, units] : exchange.positions) {
-            const double held = units - exchange.free(symbol);
+            const double shown = exchange.shown_units(symbol), held = shown - exchange.free(symbol);
             balances.emplace("X" + symbol.str().substr(0, 3),
-                             Json::Object{{"balance", plain(units)}, {"hold_trade", plain(held)}});
+                             Json::Object{{"balance", plain(shown)}, {"hold_trade", plain(held)}});
         }
         return answer(balances);
     }
@@ -157,7 +168,7 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
         const Exchange::Execution& fill = exchange.executions[exchange.executions.size() - 1 - i];
         rows.emplace("T" + std::to_string(fill.number),
                      Json::Object{{"ordertxid", fill.order_id},
-                                  {"pair", "X" + fill.symbol.str().substr(0, 3) + "ZUSD"},
+                                  {"pair", key_of(fill.symbol)},
                                   {"time", static_cast<double>(fill.time) / 1000},
                                   {"type", fill.side == Side::buy ? "buy" : "sell"},
                                   {"price", plain(fill.price)},

@@ -24,8 +24,8 @@ protected:
         std::vector<std::string> lines;
         for (const Exchange::Order& order : exchange.orders) {
             if (!order.is_open) continue;
-            lines.push_back(fill("{} {} {} at {}", order.side == Side::buy ? "buy" : "sell", order.units,
-                                 text(order.kind), order.price));
+            lines.push_back(fill("{} {} {} at {}", order.side == Side::buy ? "buy" : "sell",
+                                 std::round(order.units * 1e6) / 1e6, text(order.kind), order.price));
         }
         return joined(lines, "; ");
     }
@@ -106,6 +106,49 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     EXPECT_EQ(wallet.position(coin).units, 0);
     wallet.close(coin);
     EXPECT_EQ(sent(), 2);
+}
+
+TEST_P(LiveWallets, RefuseTheStateOfAnotherAccount) {
+    feed(100);
+    Json::Object state = *wallet.snapshot_state().object();
+    state["owner"] = "somebody else";
+    EXPECT_FALSE(wallet.restore_state(state));
+    wallet = market.open();
+    EXPECT_TRUE(wallet.restore_state(state)) << "nobody has looked yet whose this one is";
+    EXPECT_FALSE(wallet.refresh_account());
+    state.erase("owner");
+    state["is_demo"] = true;
+    EXPECT_FALSE(wallet.restore_state(state));
+    state.erase("is_demo");  // as older ones
+    EXPECT_TRUE(wallet.restore_state(state));
+    EXPECT_TRUE(wallet.refresh_account());
+}
+
+// Else a run would sell what is the user's.
+TEST_P(LiveWallets, GoOnWithWhatIsThereAlone) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    exchange.positions[coin] = 0.5;
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("sell 1.5 ") && fills.contains("liquidation")) << fills;
+    EXPECT_NEAR(wallet.position(coin).units, 0.5, 1e-9);
+    EXPECT_NEAR(wallet.equity(), exchange.cash + 50, 1e-6);
+    EXPECT_TRUE(wallet.errors().back().contains("lacks 1.5"));
+
+    wallet = market.open();
+    exchange.trade_as_user(coin, 5);
+    wallet.refresh_account();
+    wallet.begin_run(std::vector<Units>{{coin, 3}});  // that were bought on paper
+    fills = told(wallet.advance(market.bars()));
+    EXPECT_TRUE(fills.starts_with("sell 3 ")) << fills;
+    wallet.close(coin);
+    EXPECT_NEAR(exchange.positions[coin], 5.5, 1e-9);
 }
 
 // Both begin their client ids with the same mark.
@@ -219,18 +262,89 @@ TEST_P(LiveWallets, LeaveToTheUserWhatIsHis) {
     EXPECT_EQ(wallet.position(coin).units, 0);
 }
 
+// A strategy says only once that it wants to be in or out. By hand, whoever has ordered is told, and decides himself.
+TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
+    for (const int status : {502, 429}) {
+        bool are_orders_lost = false;
+        Venue venue = GetParam();
+        venue.server = [&](Exchange& exchange, const http::Request& request) -> http::Response {
+            const bool is_order = request.body.contains("torvex") && !request.address.ends_with("Orders");
+            if (are_orders_lost && is_order) return {.status = status, .body = "no"};
+            return GetParam().server(exchange, request);
+        };
+        Marketplace market(venue);
+        market.exchange.parts = 0;
+        LiveWallet wallet = market.open();
+        const auto next_bar = [&] {
+            market.network.pass(60'000);
+            return told(wallet.advance(market.bars())).substr(0, 5);
+        };
+        wallet.begin_run({});
+        next_bar();
+        for (const double target : {2.0, 0.0}) {
+            are_orders_lost = true;
+            EXPECT_TRUE(wallet.set_position({coin, target}));
+            const Json state = *parse_json(wallet.snapshot_state().write());
+            are_orders_lost = false;
+            wallet = market.open();
+            ASSERT_TRUE(wallet.restore_state(state));
+            wallet.begin_run({});
+            EXPECT_EQ(next_bar(), target > 0 ? "buy 2" : "sell ");
+            EXPECT_NEAR(market.exchange.positions[coin], target, 1e-9);
+            EXPECT_EQ(next_bar(), "");
+        }
+        wallet.end_run();
+        are_orders_lost = true;
+        EXPECT_FALSE(wallet.set_position({coin, 2}));
+        are_orders_lost = false;
+        EXPECT_EQ(next_bar(), "");
+    }
+}
+
+// Whoever ends the program then would not know what he owns.
+TEST_P(LiveWallets, WaitForTheFateOfAnOrderThoughTheProgramIsToEnd) {
+    feed(100);
+    market.network.is_interrupted = true;
+    market.network.is_unanswered = [](const http::Request& request) { return request.is_sent_once; };
+    EXPECT_TRUE(wallet.set_position({coin, 2}));
+    EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
+    feed(100);
+    EXPECT_EQ(fills, "") << "nobody sees what an interrupted call gives";
+    market.network.is_interrupted = false;
+    feed(100);
+    EXPECT_TRUE(fills.starts_with("buy 2 ")) << fills;
+
+    // All else can wait for the next program.
+    market.network.is_interrupted = true;
+    market.network.is_unanswered = [](const http::Request&) { return true; };
+    const std::int64_t started = exchange.now;
+    EXPECT_FALSE(wallet.refresh_account());
+    EXPECT_LT(exchange.now - started, 11'000);
+}
+
+// The market has moved on since the last bar, and one that is sized by that would cost more than there is.
+TEST_P(LiveWallets, BuyWithAllTheirMoneyAtThePriceOfNow) {
+    feed(100);
+    exchange.prices[coin] = 103;
+    EXPECT_TRUE(wallet.set(coin, Side::buy, Size::value_fraction(1.0)));
+    EXPECT_NEAR(exchange.positions[coin] * 103, 98'500, 1'500);
+}
+
 TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
     wallet.refresh_account();
     wallet.begin_run({});
     market.network.faults = 1;
     feed(100);
     market.network.faults = 0;
-    EXPECT_EQ(answer(wallet.set_position({coin, 1})), text(WalletError::venue_failure));
+    EXPECT_TRUE(wallet.set_position({coin, 1}));
     EXPECT_EQ(sent(), 0);
-    EXPECT_EQ(wallet.take_rejections().size(), 1);
     EXPECT_FALSE(wallet.errors().empty());
     feed(100);
-    EXPECT_TRUE(wallet.set_position({coin, 1}));
+    EXPECT_EQ(fills, fill("buy 1 {} at 100, market 0", coin.str()));
+    wallet.end_run();
+    market.network.faults = 1;
+    EXPECT_EQ(answer(wallet.set_position({coin, 2})), text(WalletError::venue_failure));
+    EXPECT_EQ(wallet.take_rejections().size(), 1);
     EXPECT_EQ(sent(), 1);
 }
 
@@ -242,12 +356,11 @@ TEST_P(LiveWallets, KeepTheStopOfAPositionThatCouldNotBeClosed) {
     market.network.faults = 1;
     feed(100);
     market.network.faults = 0;
-    EXPECT_FALSE(wallet.close(coin));
+    EXPECT_TRUE(wallet.close(coin));
     EXPECT_FALSE(wallet.cancel_protective(coin));  // as strategies do after that
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     feed(100);
-    EXPECT_EQ(resting(), "sell 2 stop at 90");
-    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_EQ(fills, fill("sell 2 {} at 100, market 2", coin.str()));
     EXPECT_EQ(resting(), "");
 }
 
@@ -404,6 +517,159 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(resting(), "");
     EXPECT_EQ(answer(wallet.set_limit(coin, Side::buy, Size::units(1), 0)), text(WalletError::venue_failure));
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
+}
+
+TEST_P(LiveWallets, CancelWhateverRests) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    const Submission stop = wallet.set_stop(coin, 90, Size::position_fraction(1.0)),
+                     target = wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
+    EXPECT_TRUE(wallet.cancel(*target));
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    EXPECT_TRUE(wallet.cancel(*stop));
+    EXPECT_EQ(resting(), "");
+    EXPECT_TRUE(wallet.cancel(*wallet.set_limit(coin, Side::buy, Size::units(3), 95)));
+    EXPECT_EQ(resting(), "");
+}
+
+// However a position ends, its stop and its take-profit must not sell what is bought next.
+TEST_P(LiveWallets, GuardNoPositionByTheStopsOfTheOneBefore) {
+    for (const double sold_at : {80, 100, 120}) {
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::units(2));
+        wallet.set_take_profit(coin, 110, Size::units(2));
+        feed(sold_at);
+        if (sold_at == 100) exchange.trade_as_user(coin, -2);
+        feed(100);
+        wallet.set_position({coin, 3});
+        feed(100);
+        EXPECT_EQ(resting(), "") << sold_at;
+        wallet.close(coin);
+    }
+}
+
+// Yesterday's close may be beyond a stop that the market has not reached.
+TEST_P(LiveWallets, LeaveByThePriceOfTheVenueAndNotByOneThatWasFed) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
+    const std::size_t before = sent();
+    for (const double fed : {80, 120}) {
+        market.network.pass(60'000);
+        wallet.update(coin, {fed, fed, fed, fed, 1});
+        EXPECT_EQ(sent(), before) << fed;
+    }
+    wallet.begin_run({});
+    wallet.update(coin, {80, 80, 80, 80, 1});
+    wallet.set_position({coin, 1});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    EXPECT_NEAR(wallet.position(coin).units + exchange.positions[coin], 3, 1e-9);
+    exchange.prices[coin] = 89;
+    exchange.trade_on();
+    wallet.poll_fills();
+    EXPECT_EQ(wallet.position(coin).units, 0);
+}
+
+TEST_P(LiveWallets, GuardAfterARunNoMoreThanItHasLeft) {
+    exchange.trade_as_user(coin, 3);
+    for (const double reached : {85, 115}) {
+        feed(100);
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        wallet.set_take_profit(coin, 110, Size::position_fraction(1.0));
+        wallet.end_run();
+        for (const double price : {100., reached, 100., 200 - reached, 100.}) feed(price);
+        EXPECT_NEAR(exchange.positions[coin], 3, 1e-9) << reached;
+        EXPECT_EQ(resting(), "");
+    }
+}
+
+// What is placed anew by hand still holds the coins, or closes a later position, if the run does not know it.
+TEST_P(LiveWallets, LeaveAPositionThatItsUserHasMadeSmallerMeanwhile) {
+    for (const bool is_same_process : {true, false}) {
+        for (const double stop : {90, 95}) {
+            feed(100);
+            wallet.begin_run({});
+            feed(100);
+            wallet.set_position({coin, 2});
+            wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+            wallet.poll_fills();
+            const Json state = wallet.snapshot_state();
+
+            LiveWallet other = market.open();
+            ASSERT_TRUE(other.restore_state(state));
+            LiveWallet& by_hand = is_same_process ? wallet : other;
+            by_hand.end_run();
+            by_hand.advance(market.bars());
+            EXPECT_TRUE(by_hand.set_position({coin, 1}));
+            if (stop != 90) {
+                EXPECT_TRUE(by_hand.set_stop(coin, stop, Size::position_fraction(1.0)));
+            }
+            EXPECT_EQ(resting(), fill("sell 1 stop at {}", stop));
+
+            ASSERT_TRUE(wallet.restore_state(state));
+            wallet.begin_run({});
+            feed(100);
+            EXPECT_TRUE(fills.starts_with("sell 1 ")) << fills;
+            EXPECT_TRUE(wallet.close(coin));
+            EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+            EXPECT_EQ(resting(), "");
+            wallet.end_run();
+        }
+    }
+}
+
+TEST_P(LiveWallets, CountWhatWasJustTradedWhereBalancesAreLate) {
+    exchange.trade_as_user(coin, 3);
+    exchange.lateness = 3'000;
+    feed(100);
+    for (const double target : {5, 4, 0}) {
+        const std::size_t before = sent();
+        for (int look = 0; look < 5; ++look) {
+            EXPECT_TRUE(wallet.set_position({coin, target}));
+            EXPECT_NEAR(wallet.position(coin).units, target, 1e-9);
+            EXPECT_NEAR(wallet.equity(), exchange.cash + target * 100, 1e-6);
+            market.network.pass(1'200);
+        }
+        EXPECT_EQ(sent(), before + 1);
+        EXPECT_NEAR(exchange.positions[coin], target, 1e-9);
+    }
+}
+
+// A strategy that held it would never enter again.
+TEST_P(LiveWallets, HoldNothingWhereWhatIsLeftCannotBeSold) {
+    if (!GetParam().is_spot) return;  // one lot can be sold there
+    struct Case {
+        double bought, left, price;
+    };
+    for (const auto& [bought, left, price] : {Case{2.0004, 0.0004, 100}, {0.012, 0, 30}}) {
+        feed(100);
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, bought});
+        wallet.poll_fills();
+        feed(price);
+        const double equity = wallet.equity();
+        wallet.set_position({coin, left});
+        wallet.set_stop(coin, 20, Size::position_fraction(1.0));
+        const std::string sold = told(wallet.poll_fills());
+        EXPECT_TRUE(sold.starts_with(fill("sell {} {} at {}, market", bought, coin.str(), price))) << sold;
+        EXPECT_EQ(wallet.position(coin).units, 0);
+        EXPECT_TRUE(wallet.positions().empty());
+        EXPECT_GT(exchange.positions[coin], 0);
+        EXPECT_NEAR(wallet.equity(), equity, 0.3);
+        wallet.set_position({coin, 3});
+        feed(price);
+        EXPECT_TRUE(fills.starts_with(fill("buy 3 {} at {}, market", coin.str(), price))) << fills;
+        EXPECT_NEAR(exchange.positions[coin], 3, 1e-9);
+        EXPECT_EQ(resting(), "");
+        wallet.close(coin);
+        wallet.end_run();
+    }
 }
 
 TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {

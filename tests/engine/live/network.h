@@ -19,10 +19,14 @@ public:
     Network(Exchange& exchange, Server server) : exchange_(exchange), server_(std::move(server)) {}
 
     Outside outside() {
-        return {[this](http::Request request) { return send(std::move(request)); },
-                [this] { return exchange_.now + clock_error; },
-                [this](std::chrono::milliseconds pause) { pass(pause.count()); },
-                [this] { return exchange_.random(); }};
+        return {.send =
+                    [this](http::Request request, const auto& is_given_up) {
+                        return is_given_up() ? http::network_error("stopped") : send(std::move(request));
+                    },
+                .wait = [this](std::chrono::milliseconds pause, const auto&) { pass(pause.count()); },
+                .now = [this] { return exchange_.now + clock_error; },
+                .random = [this] { return exchange_.random(); },
+                .is_interrupted = [this] { return is_interrupted; }};
     }
 
     void pass(std::int64_t milliseconds) {
@@ -34,8 +38,10 @@ public:
         }
     }
 
-    double faults = 0;  // how often something goes wrong
-    double kills = 0;   // and how often the process ends instead
+    double faults = 0;                                        // how often something goes wrong
+    double kills = 0;                                         // and how often the process ends instead
+    std::function<bool(const http::Request&)> is_unanswered;  // though it arrives
+    bool is_interrupted = false;                              // whether the program is to end
     std::size_t requests = 0;
     std::int64_t longest_delay = 20'000;
     std::int64_t slowness = 0;     // how long the venue takes for an answer
@@ -54,8 +60,13 @@ private:
         };
         may_die();
         pass(5);
+        if (is_unanswered && is_unanswered(request)) {
+            answer(request);
+            pass(10'000);
+            return http::network_error("timed out");
+        }
         if (exchange_.chance(faults)) {
-            switch (exchange_.below(6)) {
+            switch (exchange_.below(7)) {
                 case 0:
                     return http::network_error("the request was lost");
                 case 1:
@@ -73,7 +84,9 @@ private:
                 case 4:
                     answer(request);
                     return http::Response{.status = 500, .body = "{\"oops\": 1}"};
-                case 5: {
+                case 5:
+                    return http::Response{.status = 429, .body = "too many requests"};
+                case 6: {
                     http::Response response = answer(request);
                     response.body.resize(response.body.size() / 2);
                     return response;

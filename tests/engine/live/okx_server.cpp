@@ -74,7 +74,8 @@ public:
     http::Response answer_to(std::string_view path) {
         const bool posts = !request_.body.empty();
         if (path == "public/instruments") return instrument();
-        if (path == "account/config") return answer({Json::Object{{"posMode", "net_mode"}}});
+        if (path == "market/tickers") return prices();
+        if (path == "account/config") return answer({Json::Object{{"posMode", "net_mode"}, {"uid", "12"}}});
         if (path == "account/balance") return balance();
         if (path == "account/positions") return positions();
         if (path == "trade/order") return posts ? place(false) : look_up();
@@ -100,9 +101,16 @@ private:
                                     {"minSz", "0.1"},
                                     {"tickSz", "0.01"}}});
     }
+    http::Response prices() const {
+        Json::List rows;
+        for (const auto& [symbol, price] : exchange_.prices)
+            rows.push_back(Json::Object{{"instId", symbol.str()}, {"last", plain(price)}});
+        return answer(rows);
+    }
     http::Response balance() {
-        double equity = exchange_.cash;
-        for (const auto& [symbol, units] : exchange_.positions) equity += units * exchange_.prices[symbol];
+        double equity = exchange_.shown_cash();
+        for (const auto& [symbol, units] : exchange_.positions)
+            equity += exchange_.shown_units(symbol) * exchange_.prices[symbol];
         const Json money = Json::Object{{"ccy", "USDT"}, {"eq", plain(equity)}, {"availBal", plain(equity)}};
         return answer({Json::Object{{"totalEq", "1"}, {"details", Json::List{money}}}});
     }
@@ -110,7 +118,7 @@ private:
         Json::List rows;
         for (const auto& [symbol, units] : exchange_.positions) {
             rows.push_back(Json::Object{{"instId", symbol.str()},
-                                        {"pos", written(units / kContract)},
+                                        {"pos", written(exchange_.shown_units(symbol) / kContract)},
                                         {"lever", "3"},
                                         {"markPx", plain(exchange_.prices[symbol])}});
         }

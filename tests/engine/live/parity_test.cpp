@@ -2,6 +2,7 @@
 #include "accounts.h"
 #include "backtest/drive.h"
 #include "portfolio/portfolio.h"
+#include "strategies/multi_asset.h"
 #include "strategies/rules.h"
 #include "strategies/single_asset.h"
 
@@ -76,6 +77,56 @@ TEST_P(Parity, OfPaperAndLiveAccounts) {
     EXPECT_TRUE(told_by[0].contains("stop")) << told_by[0];
     ASSERT_EQ(equity[1].size(), equity[0].size());
     for (std::size_t i = 0; i < closes.size(); ++i) EXPECT_NEAR(equity[1][i], equity[0][i], 5) << i;
+}
+
+// What makes room has to go first, whatever the names, and nobody may be lent what he has not asked for.
+TEST_P(Parity, OfManySymbols) {
+    struct Case {
+        std::array<const char*, 3> enters, exits;
+        double size;
+    };
+    const Case cases[] = {
+        {{"0010", "0000", "1000"}, {"0000", "0000", "0010"}, 1.0},  // from one coin to another
+        {{"0010", "0010", "1000"}, {"0000", "0000", "0010"}, 0.5},
+        {{"1000", "1000", "1000"}, {"0010", "0000", "0000"}, 1.0},  // more than there is money for
+        {{"1000", "1000", "1000"}, {"0010", "0010", "0000"}, 0.4},
+    };
+    for (const auto& [enters, exits, size] : cases) {
+        SCOPED_TRACE(testing::Message() << enters[0] << " " << size);
+        std::string told_by[2];
+        for (const bool is_live : {false, true}) {
+            Marketplace market(GetParam());
+            market.exchange.parts = 0;
+            const auto rules_of = [&](const Scope& scope) {
+                std::size_t number = 0;
+                while (market.symbol(number) != scope.symbol) ++number;
+                TradeRules rules;
+                rules.longs().enter = signal(enters[number]);
+                rules.longs().exit = signal(exits[number]);
+                rules.sizing = source({size});
+                return rules;
+            };
+            MultiAsset strategy(Joint(Book(100'000)), rules_of);
+            PaperWallet paper(100'000);
+            LiveWallet live = market.open();
+            Wallet& account = is_live ? static_cast<Wallet&>(live) : paper;
+            account.begin_run({});
+            std::vector<Snapshot> bars;
+            for (int bar = 0; bar < 4; ++bar) {
+                Snapshot& snapshot = bars.emplace_back();
+                for (const auto& [symbol, candle] : market.bars()) snapshot.push(symbol, {}, {candle, {}, {}});
+            }
+            SnapshotSource source(bars);
+            for (const auto& [bar, fill] : drive(strategy, source, account).fills) {
+                // Spot accounts keep some money for fees.
+                told_by[is_live] +=
+                    torvex::fill("{}: {} {} of 20; ", bar, fill.side == Side::buy ? "buy" : "sell",
+                                 std::round(fill.units * fill.price / 5'000)) +
+                    fill.symbol.str() + "\n";
+            }
+        }
+        EXPECT_EQ(told_by[1], told_by[0]);
+    }
 }
 
 // On paper the end replaces what the strategy orders on the last bar. Here that must not even go out, and what stays

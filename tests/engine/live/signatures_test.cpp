@@ -129,8 +129,10 @@ struct Post {
     http::Request last;
     http::Response answer{.status = 200, .body = "{}"};
     Outside outside() {
-        return {[this](http::Request request) { return last = request, answer; },
-                [] { return std::int64_t{1'616'492'376'594}; }, [](auto) {}, [] { return std::uint64_t{7}; }};
+        return {.send = [this](http::Request request, const auto&) { return last = request, answer; },
+                .wait = [](auto, const auto&) {},
+                .now = [] { return std::int64_t{1'616'492'376'594}; },
+                .random = [] { return std::uint64_t{7}; }};
     }
 };
 

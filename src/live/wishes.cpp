@@ -1,0 +1,201 @@
+// Positions that are asked for, and how their orders go out. Those of one bar go together: what makes room goes first, and
+// what is bought has its part of the money that is there then.
+#include <algorithm>
+
+#include "live/live_wallet.h"
+
+namespace torvex {
+namespace {
+
+using Sense = LiveError::Sense;
+
+constexpr double kBoundless = std::numeric_limits<double>::infinity();
+
+}  // namespace
+
+// --- what is asked for ------------------------------------------------------------------------------------
+
+Submission LiveWallet::set_position(const Units& target) {
+    return ask(target.symbol, target.units < 0.0 ? Side::sell : Side::buy, Size::units(target.units));
+}
+
+Submission LiveWallet::set(const Symbol& symbol, Side side, Size size) {
+    const std::optional<double> price = this->price(symbol);
+    if (price && *price > 0.0) return ask(symbol, side, size);
+    const WalletError error = price ? WalletError::non_positive_price : WalletError::no_price;
+    return refuse(state().next_id.take(), symbol, OrderKind::market, error);
+}
+
+Submission LiveWallet::ask(const Symbol& symbol, Side side, Size size) {
+    const Wish wish{.id = state().next_id.take(),
+                    .side = side,
+                    .size = size,
+                    .is_fitted = gathering_ && gathering_->is_fitted};
+    if (!std::isfinite(size.number))
+        return refuse(wish.id, symbol, OrderKind::market, WalletError::non_finite_quantity);
+    state().wishes.erase(symbol);
+    if (is_settled_next(symbol)) return wish.id;
+    SymbolTable<Wish> alone;
+    (gathering_ ? state().wishes : alone)[symbol] = wish;
+    return gathering_ ? wish.id : send(alone);
+}
+
+void LiveWallet::send_orders() {
+    gathering_.reset();
+    SymbolTable<Wish> wishes, tried;
+    for (const auto& [symbol, wish] : state().wishes) (wish.held ? tried : wishes)[symbol] = wish;
+    if (wishes.empty()) return;
+    state().wishes = std::move(tried);
+    (void)send(wishes);
+    // Guards that came with them have waited for this.
+    for (const auto& [symbol, wish] : wishes) {
+        if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+    }
+}
+
+// A strategy that has asked for something else since has replaced its wish. And a stop that has traded since has answered
+// all wishes but those to be out.
+void LiveWallet::order_anew() {
+    SymbolTable<Wish> lost;
+    for (const auto& [symbol, wish] : std::exchange(state().wishes, {})) {
+        const auto order = std::ranges::find(state().orders, wish.id, &LiveOrder::id);
+        if (order != state().orders.end()) {
+            if (order->is_known) continue;
+            if (!order->is_over) {
+                state().wishes[symbol] = wish;
+                continue;
+            }
+            state().orders.erase(order);
+        } else if (wish.is_sent) {
+            continue;
+        }
+        const double held = wish.held.value_or(0.0);
+        if (is_flat(own(symbol) - held, held) || wish.size == Size::units(0.0)) {
+            lost[symbol] = wish;
+        } else {
+            (void)refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
+        }
+    }
+    if (!lost.empty()) (void)send(lost);
+}
+
+// --- sizes ------------------------------------------------------------------------------------------------
+
+// Nobody is lent money who has not asked for more than he has.
+Ceiling LiveWallet::ceiling(const Symbol& symbol, const Size& size) const {
+    if (traits_.is_spot) return {1.0};
+    const double most = leverage(symbol).value_or(kBoundless);
+    return {size.is_share_of_account() ? std::clamp(std::fabs(size.number), 1.0, std::fmax(most, 1.0)) : most};
+}
+
+// What is held and what is asked for may have moved on since the last bar.
+Marks LiveWallet::prices_now(const SymbolTable<Wish>& wishes) const {
+    Marks prices;
+    for (const auto& [symbol, wish] : wishes) prices[symbol] = price_of(symbol);
+    for (const Units& held : owned().held()) prices[held.symbol] = price_of(held.symbol);
+    std::vector<Symbol> symbols;
+    for (const auto& [symbol, price] : prices) symbols.push_back(symbol);
+    const Answer<SymbolTable<double>> now = venue().fetch_prices(symbols);
+    if (!now) flow_->log.add(now.error());
+    for (const auto& [symbol, price] : now.value_or(SymbolTable<double>())) {
+        if (price > 0.0) prices[symbol] = price;
+    }
+    return prices;
+}
+
+std::vector<Claim> LiveWallet::claims_of(const SymbolTable<Wish>& wishes, const Marks& prices) const {
+    const Ledger owned = this->owned();
+    std::vector<Claim> claims;
+    for (const auto& [symbol, wish] : wishes) {
+        const double price = prices(symbol), held = owned.position(symbol);
+        const double units = torvex::units_of(wish.size, price, {funds(), owned.equity(prices), held});
+        const bool is_share = wish.size.is_share_of_account() || wish.is_fitted;
+        const Ceiling ceiling =
+            is_share && !wish.is_fitted ? this->ceiling(symbol, wish.size) : Ceiling{kBoundless};
+        double asked = toward(wish.side, units);
+        if (traits_.is_spot && asked < -kFlat) {
+            flow_->log.add(Rejection{wish.id, symbol, WalletError::unsupported, OrderKind::market});
+            asked = 0.0;
+        }
+        claims.push_back({symbol, wish.id, held, asked, price, is_share, ceiling});
+    }
+    std::ranges::sort(claims, {}, &Claim::turn);
+    return claims;
+}
+
+void LiveWallet::fit(std::vector<Claim>& claims, const Marks& prices) const {
+    const Ledger owned = this->owned();
+    Purse{owned.cash, owned.equity(prices), owned.gross(prices)}.fit(claims);
+    if (!traits_.is_spot) return;
+    // Where the money is not quite enough for all of them and their fees, each gets less.
+    const double room = 1.0 + traits_.purchase_room, money = std::fmax(funds(), 0.0);
+    double cost = 0.0;
+    for (const Claim& claim : claims) cost += claim.change() * claim.price * room;
+    const double part = cost > money ? money / cost : 1.0;
+    for (Claim& claim : claims) {
+        claim.target = claim.held + claim.change() * part;
+        if (!claim.is_share && part * room * room < 1.0) claim.refusal = WalletError::insufficient_funds;
+    }
+}
+
+// --- sending ----------------------------------------------------------------------------------------------
+
+// Gives the answer to the last of them.
+Submission LiveWallet::send(const SymbolTable<Wish>& wishes) {
+    Submission answer;
+    if (const Answer<void> read = look(); !read) {
+        for (const auto& [symbol, wish] : wishes) answer = give_up(symbol, wish, read.error());
+        return answer;
+    }
+    const Marks prices = prices_now(wishes);
+    std::vector<Claim> claims = claims_of(wishes, prices);
+    const auto growing = std::ranges::find_if_not(claims, &Claim::only_shrinks);
+    std::vector<Claim> purchases(growing, claims.end());
+    claims.erase(growing, claims.end());
+    for (const Claim& claim : claims) answer = carry_out(claim, *wishes.find(claim.symbol));
+
+    fit(purchases, prices);
+    // What an order before these is to make room for waits until it has done so.
+    const auto is_under_way = [&](const LiveOrder& order) {
+        return is_own(order) && !order.rests() && !order.is_over;
+    };
+    const bool is_room_due =
+        state().run && (!state().wishes.empty() || std::ranges::any_of(state().orders, is_under_way));
+    const double room = 1.0 + traits_.purchase_room;
+    for (const Claim& claim : purchases) {
+        const Wish& wish = *wishes.find(claim.symbol);
+        const bool falls_short = std::fabs(claim.change()) * room * room < std::fabs(claim.asked - claim.held);
+        if (is_room_due && falls_short) {
+            answer = stand(claim.symbol, wish, false);
+        } else if (claim.refusal) {
+            answer = refuse(claim.id, claim.symbol, OrderKind::market, *claim.refusal);
+        } else {
+            answer = carry_out(claim, wish);
+        }
+    }
+    return answer;
+}
+
+Submission LiveWallet::carry_out(const Claim& claim, const Wish& wish) {
+    const Answer<void> sent = trade(claim, wish.ends_guards);
+    if (!sent) return give_up(claim.symbol, wish, sent.error());
+    const auto order = std::ranges::find(state().orders, claim.id, &LiveOrder::id);
+    const bool may_be_lost = order != state().orders.end() && !order->is_known;
+    return state().run && may_be_lost ? stand(claim.symbol, wish, true) : claim.id;
+}
+
+// By hand, whoever has ordered is told, and can order again himself.
+Submission LiveWallet::give_up(const Symbol& symbol, const Wish& wish, const LiveError& error) {
+    if (!state().run || error.sense == Sense::refused) return fail(wish.id, symbol, OrderKind::market, error);
+    flow_->log.add(error);
+    return stand(symbol, wish, false);
+}
+
+Submission LiveWallet::stand(const Symbol& symbol, Wish wish, bool is_sent) {
+    wish.held = own(symbol);
+    wish.is_sent = is_sent;
+    state().wishes[symbol] = wish;
+    return wish.id;
+}
+
+}  // namespace torvex

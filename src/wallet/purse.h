@@ -1,0 +1,39 @@
+// What somebody can carry with what he owns. Orders that come together share it: those that make room go first, a share
+// of the account is cut to what is left by then, and an amount for which that is not enough is refused.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "snapshot/symbol.h"
+#include "wallet/rules.h"
+
+namespace torvex {
+
+// An order that brings what is held of a symbol to a target, in signed units.
+struct Claim {
+    Symbol symbol;
+    OrderId id;
+    double held, asked;
+    double price;
+    bool is_share;  // of the account
+    Ceiling ceiling;
+    double target = asked;  // what it gets
+    std::optional<WalletError> refusal{};
+
+    bool only_shrinks() const { return torvex::only_shrinks(held, asked); }
+    Turn turn() const { return {held, asked, id}; }
+    double change() const { return target - held; }
+};
+
+struct Purse {
+    double cash, equity, gross;
+
+    // Puts the claims in their order, and cuts or refuses them.
+    void fit(std::vector<Claim>& claims);
+
+private:
+    std::optional<WalletError> cut(Claim& claim) const;
+};
+
+}  // namespace torvex
