@@ -153,10 +153,10 @@ SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& wal
     FoldScores scores(trials, walk.clock, ranges, by);
     if (SearchStatus status = scores.fill(stop); !status) return status;
     if (!scores.any()) {
-        return refuse(
-            fill("--best-by `{}` has no value in any fold, whatever the grid point: there is nothing to choose "
-                 "by",
-                 by.metric.row().key));
+        return refuse(fill(
+            "`best_by` names `{}`, which has no value in any fold, whatever the grid point: there is nothing to "
+            "choose by",
+            by.metric.row().key));
     }
     std::vector<Status> chosen(walk.folds.size());
     const auto choose_in = [&](std::size_t fold) {

@@ -80,7 +80,10 @@ const ClassRow& class_row<BasketBuilder>() {
                 "Scale the larger side down to the smaller one, which is so unless it is turned off here."),
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
                 "Select anew only on the bars where `signal` is true, such as `every(20)`: else it is\n"
-                "done on each bar. What stays selected is not resized then: it keeps the units that it was opened with."),
+                "done on each bar.\n\n"
+                "What stays selected is not resized then: it keeps the units that it was opened with. To get back to equal\n"
+                "weights, have a `MultiAssetStrategy` trade the choice, as a column of the bars (`OverlayInfo`): that resizes all\n"
+                "it holds on the bars of its `rebalance_on`."),
         }),
         .slots = {repr<write>(), traverse<&Builder::score, &Builder::size>()},
     };
