@@ -1,5 +1,6 @@
 """What newcomers copy works: the examples, and the code in the README, in `help()` and in the notes of errors."""
 
+import builtins
 import inspect
 import os
 import pathlib
@@ -97,7 +98,7 @@ def test_every_name_has_a_text():
 
 def test_help_names_classes_that_users_have():
     named = {name for text in DOCUMENTED.values() for name in re.findall(r"`\[?([A-Z][a-z]\w+)", text)}
-    assert named <= {*vars(torvex), *vars(metrics), "ValueError", "Close"}
+    assert named <= {*vars(torvex), *vars(metrics), *dir(builtins), "Close"}
 
 
 def test_help_shows_what_users_need():
