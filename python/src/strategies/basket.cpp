@@ -81,9 +81,9 @@ const ClassRow& class_row<BasketBuilder>() {
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
                 "Select anew only on the bars where `signal` is true, such as `every(20)`: else it is\n"
                 "done on each bar.\n\n"
-                "What stays selected is not resized then: it keeps the units that it was opened with. To get back to equal\n"
-                "weights, have a `MultiAssetStrategy` trade the choice, as a column of the bars (`OverlayInfo`): that resizes all\n"
-                "it holds on the bars of its `rebalance_on`."),
+                "What stays selected is not resized then: it keeps the units that it was opened with. A `MultiAssetStrategy`\n"
+                "does resize on its `rebalance_on`. To get back to equal weights, compute the choice beforehand, put it on the\n"
+                "bars as a column (`OverlayInfo`), and let one trade that."),
         }),
         .slots = {repr<write>(), traverse<&Builder::score, &Builder::size>()},
     };

@@ -110,7 +110,7 @@ struct Whole {
              property<columns>("columns", "The names of what was swept."),
              property<metric_columns>("metric_columns", "The keys of the metrics, as pairs."),
              property<is_bars>("is_bars", "How many bars each fold chose on."),
-             property<oos_bars>("oos_bars", "How many bars each fold then traded; the last may have fewer."),
+             property<oos_bars>("oos_bars", "How many bars each fold then traded; the last goes on to the end."),
              property<embargo_bars>("embargo_bars", "How many bars lie between the two."),
              property<prefix_skip>(
                  "prefix_skip",
