@@ -77,7 +77,7 @@ Functions load_functions() {
             "`!crosses_above` enters once, on the bar of the crossing; `!gt` enters anew after a stop. `sizing` is the\n"
             "share of the account that an entry is for, and `rebalance_on` brings a position back to it. `meta` holds\n"
             "notes of your own. Ready-made strategies are documents too: `!ma_crossover {root: BTC, fast: 10, slow: 50}`.\n"
-            "`spec_tags` names all that expressions say.\n\n"
+            "`spec_tags` names all that expressions say, and `spec_grammar` tells about each.\n\n"
             "Without `root:` the rules are those of each symbol in the bars, or in a `universe`: `!any_of [BTC, ETH]`, or\n"
             "`!all_of`, which wants all of them on every bar. What reads no other series reads the symbol's own, and\n"
             "`!slot SYM` is its name. A document with `left` and `right` trades their spread, by the rules under\n"

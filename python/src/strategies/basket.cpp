@@ -69,7 +69,8 @@ const ClassRow& class_row<BasketBuilder>() {
                 "The indicator that a symbol is ranked by."),
             method<"sized_by", "factory", by_symbol<"sized_by", &Builder::size>>(
                 "The share of the account that a symbol is held for, once it is selected."),
-            method<"selection", "rule", select<given>>("Which symbols are held on which side."),
+            method<"selection", "rule", select<given>>(
+                "Which symbols are held on which side: a `Selection`, such as `quantile(0.1, 0.1)`."),
             method<"top_bottom", "longs, shorts, of=None", select<top_bottom>>(
                 "Select by the rule of `torvex.top_bottom`."),
             method<"threshold", "long_min, short_max, of=None", select<threshold>>(

@@ -227,7 +227,7 @@ const ClassRow& class_row<PanelShrinkage>() {
              property<&PanelShrinkage::verdict>("verdict", "What it comes to, in a sentence."),
              property<&PanelShrinkage::support>("support",
                                                 "The share of the pairs that were measured several times."),
-             property<&PanelShrinkage::cells>("cells", "The pairs that it rests on."),
+             property<&PanelShrinkage::cells>("cells", "How many pairs it rests on."),
              property<&PanelShrinkage::live_rows>("live_rows", "How many parameter sets have any value."),
              property<&PanelShrinkage::live_members>("live_members", "How many members have any value."),
              property<&PanelShrinkage::row_variance>(
