@@ -20,7 +20,8 @@
 //
 //     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
-//     reads_more    reads the time or the columns of atoms                false
+//     reads_time    reads nothing of atoms but their time                 false
+//     reads_more    reads their columns                                   false
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     fills_gaps    is pushed on bars that lack a source, too             false
 //     saves_value   value() is part of the saved state                    true
@@ -61,7 +62,9 @@ public:
     // The names of the lines, if it gives Lines.
     virtual LineNames lines() const { return {}; }
 
+    virtual bool reads_time() const { return false; }
     virtual bool reads_more() const { return false; }
+    virtual bool fills_gaps() const { return false; }
 };
 
 template <class Step>
@@ -149,9 +152,13 @@ public:
         }
     }
 
-    bool reads_more() const override {
-        return requires { requires Core::reads_more; };
+    bool reads_time() const override {
+        return requires { requires Core::reads_time; };
     }
+    bool reads_more() const override {
+        return reads_time() || requires { requires Core::reads_more; };
+    }
+    bool fills_gaps() const override { return does_fill_gaps; }
 
     Json save(SourceStates sources) const override {
         Json::Object state;
@@ -181,7 +188,7 @@ private:
     static constexpr bool has_stages = requires { Core::stages(); };
     static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
-    static constexpr bool fills_gaps = sizeof...(Ins) == 0 || requires { requires Core::fills_gaps; };
+    static constexpr bool does_fill_gaps = sizeof...(Ins) == 0 || requires { requires Core::fills_gaps; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
 
     static constexpr bool saves_reading = !has_own_value && !saves_value && is_reading<Out>;
@@ -207,7 +214,7 @@ private:
     // Whether there is a new value, or else the output is left as it was.
     static bool step(Core& core, Maybe<Out>& output, const Maybe<Ins>&... inputs) {
         constexpr bool reads_signals = (std::is_same_v<Ins, bool> || ...);
-        if constexpr (!fills_gaps && (reads_signals || requires { core.push(inputs...); })) {
+        if constexpr (!does_fill_gaps && (reads_signals || requires { core.push(inputs...); })) {
             if (lacks_source(inputs...)) [[unlikely]] {
                 output = no_bar;
                 return true;

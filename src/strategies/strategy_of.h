@@ -63,10 +63,12 @@ public:
     }
     void join_run(RunCells& cells) override { join_fields(self(), cells); }
     Shape shape() const override {
+        const Self& self = static_cast<const Self&>(*this);
         std::vector<Shape> shapes;
-        each_chain(static_cast<const Self&>(*this),
-                   [&](const auto& chain) { shapes.push_back(chain->shape()); });
-        return Shape::over(shapes);
+        each_chain(self, [&](const auto& chain) { shapes.push_back(chain->shape()); });
+        Shape shape = Shape::over(shapes);
+        if constexpr (requires { self.traded(); }) shape.series |= self.traded();
+        return shape;
     }
 
 protected:
