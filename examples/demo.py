@@ -36,8 +36,9 @@ curves = pandas.DataFrame(
     index=pandas.to_datetime(bars.index),
 )
 
-# The same run again, judged: on a thousand markets whose days are drawn anew from these, too.
-luck = t.MonteCarloConfig(metrics=["sharpe", "drawdown.max_pct"])
+# The same run again, judged: on a thousand markets whose days are drawn anew from these, too. With "iid" no two days
+# stay together. By default blocks of ten do, and a rule that looks back fewer days would earn as much within them.
+luck = t.MonteCarloConfig(scheme="iid", metrics=["sharpe", "drawdown.max_pct"])
 judged = {
     "the rule": rule.evaluate(account(), days, montecarlo=luck),
     "buy and wait": waiting.evaluate(account(), days),

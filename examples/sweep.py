@@ -51,6 +51,11 @@ print("Whoever tries enough values finds one that was lucky, and luck is not the
 print(f"\nA point whose neighbours are good as well says more: {found.best.values}, with {found.plateau} points side by")
 print("side that are nearly as good. What such a choice earns later is what walk_forward.py looks at.")
 
+# What the rule leaves open is set as it was in that row.
+account = t.PaperWallet(10_000.0)
+t.load_spec(rule, params=found.best.params).run(account, [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()])
+print(f"Who had traded it on these days would hold {account.position('GOLD'):.1f} units of gold today.")
+
 
 def paint(axes):
     image = axes.imshow(surface, aspect="auto", origin="lower", cmap="Blues")

@@ -33,11 +33,16 @@ for fold in walk:
 
 # Both begin with 10,000 on the day on which the walk did.
 first = walk[0].oos_range[0]
-known = t.load_spec(rule, params=promised.values).run(t.PaperWallet(10_000.0), days).equity_array[first - 1 :]
+known = t.load_spec(rule, params=promised.params).run(t.PaperWallet(10_000.0), days).equity_array[first - 1 :]
 curves = pandas.DataFrame({"chosen anew every 40 days": walk.composite_equity}, closes.index[first:])
 curves["the best of all, known before"] = known[1:] / known[0] * 10_000
 chosen, best = curves.iloc[-1]
 print(f"\nWho had chosen anew every 40 days had {chosen:,.0f} of 10,000 in the end. On the same days the best of all")
 print(f"made {best:,.0f}, but only the end could tell which one that is.")
+
+# The last choice is the one to trade from here on.
+account = t.PaperWallet(10_000.0)
+t.load_spec(rule, params=walk[-1].params).run(account, days)
+print(f"The last choice, {walk[-1].params}, holds {account.position('sugar'):.1f} units of sugar today.")
 
 draw("walk_forward", "What a choice was worth", lambda axes: curves.plot(ax=axes, xlabel="", ylabel="equity"))

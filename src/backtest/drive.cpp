@@ -16,7 +16,7 @@ public:
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
-        if (!strategy.is_composite()) return;
+        if (!is_composite_) return;
         account.guard_by([this](const HoldingCharges& charges, const std::vector<Fill>& fills) {
             strategy_.on_charges(charges);
             book(fills);
@@ -87,11 +87,15 @@ private:
         }
     }
     void take_rejections() {
-        std::vector<Rejection> rejections = account_.take_rejections();
-        for (const Rejection& rejection : rejections) strategy_.on_reject(rejection);
-        if (strategy_.is_composite()) rejections = strategy_.take_rejections();
-        for (Rejection& rejection : rejections)
+        const auto tell = [&](Rejection& rejection) {
             report_.rejections.push_back({bar_number(), std::move(rejection)});
+        };
+        for (Rejection& rejection : account_.take_rejections()) {
+            strategy_.on_reject(rejection);
+            if (!is_composite_) tell(rejection);
+        }
+        if (!is_composite_) return;
+        for (Rejection& rejection : strategy_.take_rejections()) tell(rejection);
     }
     // The portfolio had ended its bar already when a ruin or a closeout filled.
     void date(Attribution& children) const {
@@ -138,6 +142,7 @@ private:
     Wallet& account_;
     const std::size_t bars_;
     const DriveOptions& options_;
+    const bool is_composite_ = strategy_.is_composite();
     SymbolBars symbol_bars_;
     bool has_bar_ = false;  // the strategy, on the current one
     RunReport report_;

@@ -17,6 +17,7 @@ struct AccountSettings {
 
     // The account, on which each symbol of the market trades at its costs.
     Result<PaperWallet> open(const Market& market) const;
+    SymbolTable<TradingCosts> costs_on(const Market& market) const;
 };
 
 }  // namespace torvex

@@ -64,6 +64,12 @@ std::optional<Trade> Positions::book(const BarFill& fill) {
     return trade;
 }
 
+std::vector<Units> Positions::held() const {
+    std::vector<Units> held;
+    for (const Open& open : open_) held.push_back({open.position.symbol, open.position.units});
+    return held;
+}
+
 void Positions::restart(std::uint64_t bar) {
     for (Open& open : open_) open.entry_bar = bar;
 }

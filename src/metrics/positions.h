@@ -33,6 +33,7 @@ public:
     std::optional<Trade> book(const BarFill& fill);
 
     bool any_open() const { return !open_.empty(); }
+    std::vector<Units> held() const;
 
     // From here on every position counts as opened on `bar`.
     void restart(std::uint64_t bar);

@@ -8,11 +8,6 @@ void RunFacts::turn_to(RunSlice run, const MetricSettings& settings) {
     settings_ = settings;
 }
 
-void RunFacts::turn_to(RunSlice run, const MetricSettings& settings, Blotter trades) {
-    turn_to(std::move(run), settings);
-    blotter_ = {std::move(trades), run_};
-}
-
 std::span<const double> RunFacts::series() {
     return known(series_, [&](std::vector<double>& returns) {
         per_bar_returns(slice_.equity, slice_.initial_equity, returns);

@@ -14,8 +14,6 @@ public:
     // Tells of this run from here on, which is read where it lies. The arrays of earlier runs are used again, so
     // that a thread that judges many runs needs one object and no new memory.
     void turn_to(RunSlice run, const MetricSettings& settings);
-    // The same for one that was put together out of others, and with it their trades.
-    void turn_to(RunSlice run, const MetricSettings& settings, Blotter trades);
 
     const RunSlice& slice() const { return slice_; }
     const MetricSettings& settings() const { return settings_; }

@@ -263,6 +263,7 @@ void Clearing::on_charges(const HoldingCharges& charges) {
         share_out([&](const Ledger& ledger) { return std::fabs(ledger.position(symbol)); },
                   [&](const Ledger& ledger) { return rate.of(ledger.position(symbol)); }, rate.of(whole));
     }
+    if (charges.interest == 0.0) return;
     const auto borrowed = [](const Ledger& ledger) { return std::fmax(-ledger.cash, 0.0); };
     share_out(
         borrowed, [](const Ledger&) { return 0.0; }, charges.interest);

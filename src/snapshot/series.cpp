@@ -3,28 +3,21 @@
 #include <algorithm>
 
 namespace torvex {
-namespace {
 
-// What a selector takes that matched nothing: the only series with prices, unless that one has other tags.
-const Atom* sole_atom_instead(const Snapshot& bar, const Selector& selector) {
+const Atom* PickedSeries::find_in_stream(const Snapshot& bar) const {
+    if (selector.is_empty()) return sole_instead(bar);
+    const Atom* atom = bar.find(selector);
+    return atom || !selector.symbol ? atom : bar.find_untagged(*selector.symbol);
+}
+
+// The only series with prices, unless it has other tags.
+const Atom* PickedSeries::sole_instead(const Snapshot& bar) const {
     const auto sole = bar.sole_entry();
     if (!sole || !*sole) return nullptr;
     const auto& [symbol, stream, atom] = **sole;
     const auto differs = [](const auto& wanted, const auto& tag) { return wanted && tag && wanted != tag; };
     if (differs(selector.symbol, symbol) || differs(selector.stream, stream)) return nullptr;
     return &bar.atom_of(**sole);
-}
-
-}  // namespace
-
-const Atom* PickedSeries::find(const Snapshot& bar) const {
-    const Atom* atom = nullptr;
-    if (!selector.is_empty()) {
-        atom = selector.stream ? bar.find(selector) : bar.atom_of(*selector.symbol);
-        if (!atom && selector.symbol && selector.stream) atom = bar.find_untagged(*selector.symbol);
-    }
-    if (!atom && (or_sole || selector.is_empty())) atom = sole_atom_instead(bar, selector);
-    return atom && !atom->is_blank() ? atom : nullptr;
 }
 
 bool PickedSeries::is_in(const Snapshot& bar) const {
@@ -47,6 +40,10 @@ bool SeriesSet::are_all_in(const Snapshot& bar) const {
 bool SeriesSet::reads(const Symbol& symbol) const {
     return std::ranges::any_of(
         list(), [&](const PickedSeries& series) { return series.selector.symbol.value_or(symbol) == symbol; });
+}
+
+bool SeriesSet::has_all_of(const Symbol& symbol) const {
+    return std::ranges::find(list(), Selector{symbol, {}}, &PickedSeries::selector) != list().end();
 }
 
 SeriesSet& SeriesSet::operator|=(const SeriesSet& other) {

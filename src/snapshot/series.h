@@ -14,10 +14,19 @@ struct PickedSeries {
     bool or_sole = false;  // where nothing matches: the only series with a candle, unless it has other tags
 
     // Null where the bar lacks it, and where the selector is empty and the bar has several.
-    const Atom* find(const Snapshot& bar) const;
+    const Atom* find(const Snapshot& bar) const {
+        const bool is_whole = selector.symbol && !selector.stream;
+        const Atom* atom = is_whole ? bar.atom_of(*selector.symbol) : find_in_stream(bar);
+        if (!atom && or_sole) atom = sole_instead(bar);
+        return atom && !atom->is_blank() ? atom : nullptr;
+    }
     bool is_in(const Snapshot& bar) const;  // several count, for who reads them to refuse
 
     bool operator==(const PickedSeries&) const = default;
+
+private:
+    const Atom* find_in_stream(const Snapshot& bar) const;
+    const Atom* sole_instead(const Snapshot& bar) const;
 };
 
 // Copies share the list.
@@ -31,6 +40,7 @@ public:
     bool is_any_in(const Snapshot& bar) const;
     bool are_all_in(const Snapshot& bar) const;
     bool reads(const Symbol& symbol) const;  // in whatever cadence
+    bool has_all_of(const Symbol& symbol) const;
 
     SeriesSet& operator|=(const SeriesSet& other);
     Json save() const;  // their names, in the order in which they were added

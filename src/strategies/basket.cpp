@@ -25,19 +25,12 @@ Basket::Basket(Joint<Book> book, Setup setup)
 bool Basket::update(const Snapshot& bar) {
     members_.meet(bar, "BasketStrategy");
     const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
-    for (const auto& [symbol, candle] : bars) {
-        if (Member* member = members_.find(symbol)) member->candle = &candle;
-    }
-    bool has_symbol = false;
-    has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
-    members_.each([&](const Symbol&, Member& member) {
-        const Candle* candle = std::exchange(member.candle, nullptr);
-        has_symbol |= member.has_symbol = candle;
-        has_gate_bar_ |= member.has_bar = member.series.is_any_in(bar);
+    const auto taken = members_.take(bar, bars, [&](Member& member) {
         member.follow(member, bar);
-        if (candle) member.position->update(*candle);
+        if (member.candle) member.position->update(*member.candle);
     });
-    if (!has_symbol && !has_gate_bar_) return false;
+    has_gate_bar_ = taken.counts || rebalance_->shape().series.is_any_in(bar);
+    if (!taken.has_any && !has_gate_bar_) return false;
     book_->update(bars);
     if (has_gate_bar_) rebalance_->update(bar);
     return true;

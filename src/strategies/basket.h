@@ -24,11 +24,10 @@ public:
         using Rules = BasketRules;
         Member(BasketRules rules, const Scope& scope)
             : BasketRules(std::move(rules)), position(scope.position) {
-            series = series_behind(*this, {scope.symbol});
+            go_by(*this, {scope.symbol});
         }
 
         Joint<Position> position;
-        bool has_symbol = true;          // in the current bar
         const Candle* candle = nullptr;  // of the symbol, while a bar is taken in
 
         // Whether the bar tells what to make of the symbol.

@@ -29,6 +29,25 @@ public:
         }
     }
 
+    // Takes a bar in, with the candles that it has of symbols.
+    struct Taken {
+        bool has_any = false;  // of the symbols, or of what their rules read
+        bool counts = false;   // for the rules of any
+    };
+    Taken take(const Snapshot& bar, std::span<const SymbolBar> candles, auto update) {
+        for (const auto& [symbol, candle] : candles) {
+            if (Member* member = find(symbol)) member->candle = &candle;
+        }
+        Taken taken;
+        each([&](const Symbol&, Member& member) {
+            taken.has_any |= member.look_at(bar, member.candle);
+            taken.counts |= member.has_bar;
+            update(member);
+            member.candle = nullptr;
+        });
+        return taken;
+    }
+
     SeriesSet traded() const { return universe_.series(); }
 
     // Whether every required symbol is there and ready.

@@ -9,23 +9,14 @@ MultiAsset::MultiAsset(Joint<Book> book, Members<Member>::Make rules, Universe u
 
 bool MultiAsset::update(const Snapshot& bar) {
     members_.meet(bar, "MultiAssetStrategy");
-    members_.each([](const Symbol&, Member& member) { member.has_symbol = false; });
     const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
-    for (const auto& [symbol, candle] : bars) {
-        Member* member = members_.find(symbol);
-        if (!member) continue;
-        member->has_symbol = true;
-        member->position->update(candle);
-    }
-    bool has_symbol = false;
-    has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
-    members_.each([&](const Symbol&, Member& member) {
-        has_symbol |= member.has_symbol;
-        has_gate_bar_ |= member.has_bar = member.series.is_any_in(bar);
+    const auto taken = members_.take(bar, bars, [&](Member& member) {
+        if (member.candle) member.position->update(*member.candle);
         member.follow(member, bar);
         if (member.has_bar) member.patience.take(bar);
     });
-    if (!has_symbol && !has_gate_bar_) return false;
+    has_gate_bar_ = taken.counts || rebalance_->shape().series.is_any_in(bar);
+    if (!taken.has_any && !has_gate_bar_) return false;
     book_->update(bars);
     if (has_gate_bar_) rebalance_->update(bar);
     return true;
@@ -35,8 +26,7 @@ void MultiAsset::trade(Wallet& account) {
     const bool fires = has_gate_bar_ && holds(rebalance_);
     members_.each([&](const Symbol& symbol, const Member& member) {
         if (!member.patience.is_over()) return;
-        const bool rebalances =
-            member.resize(*member.position, fires, member.has_symbol) || forced_.covers(symbol);
+        const bool rebalances = member.resize(*member.position, fires) || forced_.covers(symbol);
         if (!member.has_symbol && !member.has_bar && !rebalances) return;
         member.trade(account, symbol, *member.position, rebalances);
     });

@@ -15,12 +15,12 @@ public:
             : TradeRules(std::move(rules)),
               position(scope.position),
               patience(patience_of<const TradeRules>(*this)) {
-            series = series_behind(*this, {scope.symbol});
+            go_by(*this, {scope.symbol});
         }
 
         Joint<Position> position;
         Patience patience;
-        bool has_symbol = true;  // in the current bar
+        const Candle* candle = nullptr;  // of the symbol, while a bar is taken in
 
         static constexpr auto fields() {
             return std::tuple_cat(read(), signals(), size(), levels(part_as_built),

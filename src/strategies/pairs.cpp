@@ -14,7 +14,7 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
       patience_(patience_of(static_cast<const TradeRules&>(*this))) {
-    series = series_behind(*this, {left_, right_});
+    go_by(*this, {left_, right_});
 }
 
 Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
@@ -32,8 +32,7 @@ bool Pairs::update(const Snapshot& bar) {
         position->update(*candle);
         legs.push_back({symbol, *candle});
     }
-    has_bar = series.is_any_in(bar);
-    if (legs.empty() && !has_bar) return false;
+    if (!look_at(bar, !legs.empty())) return false;
     book_->update(legs);
     follow(*this, bar);
     if (has_bar) patience_.take(bar);

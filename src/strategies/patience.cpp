@@ -5,13 +5,13 @@
 
 namespace torvex {
 
-void Patience::take(const Snapshot& bar) {
-    if (seen_.empty() && bars_ < most_ && !series_.are_all_in(bar)) {
+void Patience::wait_for(const Snapshot& bar) {
+    if (seen_.empty()) {
+        if (series_.are_all_in(bar)) return;
         seen_.resize(waits_.size());
         for (std::uint64_t even = 0; even < bars_; ++even) count([](const SeriesSet&) { return true; });
     }
-    bars_ = saturating_add(bars_, 1);
-    if (!seen_.empty()) count([&](const SeriesSet& series) { return series.are_all_in(bar); });
+    count([&](const SeriesSet& series) { return series.are_all_in(bar); });
 }
 
 // Backwards, so that a wait begins on the bar after those before it have ended.

@@ -17,7 +17,10 @@ public:
     }
 
     // Takes in a bar that counts for the rules.
-    void take(const Snapshot& bar);
+    void take(const Snapshot& bar) {
+        if (!is_over()) wait_for(bar);
+        bars_ = saturating_add(bars_, 1);
+    }
     bool is_over() const { return seen_.empty() && bars_ >= most_; }
     std::uint64_t most_bars() const { return most_; }
 
@@ -26,6 +29,7 @@ public:
     Status load(const Json& saved);
 
 private:
+    void wait_for(const Snapshot& bar);
     void count(auto carries);
     bool is_over(std::size_t wait) const { return seen_[wait] >= waits_[wait].need.stable_bars(); }
 

@@ -8,14 +8,12 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
       symbol_(std::move(symbol)),
       position_(std::move(position)),
       patience_(patience_of(static_cast<const TradeRules&>(*this))) {
-    series = series_behind(*this, {symbol_});
+    go_by(*this, {symbol_});
 }
 
 bool SingleAsset::update(const Snapshot& bar) {
     const Candle* candle = bar.bar_of(symbol_);
-    has_symbol_ = candle;
-    has_bar = series.is_any_in(bar);
-    if (!has_symbol_ && !has_bar) return false;
+    if (!look_at(bar, candle)) return false;
     if (candle) {
         position_->update(*candle);
         book_->update(symbol_, *candle);
@@ -28,7 +26,7 @@ bool SingleAsset::update(const Snapshot& bar) {
 }
 
 void SingleAsset::trade(Wallet& account) {
-    const bool rebalances = resize(*position_, say(rebalance), has_symbol_) || forced_.covers(symbol_);
+    const bool rebalances = resize(*position_, say(rebalance)) || forced_.covers(symbol_);
     TradeRules::trade(account, symbol_, *position_, rebalances);
 }
 

@@ -37,7 +37,6 @@ public:
 private:
     Symbol symbol_;
     Joint<Position> position_;
-    bool has_symbol_ = true;  // in the current bar
     Patience patience_;
 };
 

@@ -10,7 +10,7 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
     if (const MaybeReal level = value_of(rules.target)) account.set_take_profit(symbol, *level, all);
 }
 
-bool TradeRules::resize(Position& position, bool fires, bool has_symbol) const {
+bool TradeRules::resize(Position& position, bool fires) const {
     if (!fires && !position.is_due) return false;
     position.is_due.reset();
     if (has_symbol && !lacks_bar(sizing->value())) return true;

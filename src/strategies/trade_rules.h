@@ -36,22 +36,14 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
 template <Side side>
 struct RulesOf : SideRules {};
 
-// By whose bars the rules of some symbols go: those of all series that they read, and of a symbol itself where they read
-// none of its series. So rules over days are not asked every hour.
-SeriesSet series_behind(const auto& rules, std::initializer_list<Symbol> traded) {
-    SeriesSet series;
-    each_chain(rules, [&](const auto& chain) { series |= chain->shape().series; });
-    for (const Symbol& symbol : traded) {
-        if (!series.reads(symbol)) series |= PickedSeries{{symbol, {}}};
-    }
-    return series;
-}
-
 struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     Source sizing = constant_source(1.0);  // the share of the account that an entry is for
 
-    SeriesSet series{};   // whose bars count for them
-    bool has_bar = true;  // whether the current one does
+    SeriesSet series{};              // whose bars count for them
+    bool goes_with_symbols = false;  // all bars of the traded symbols do
+
+    // Of the current bar: whether it has a traded symbol, and whether it counts.
+    bool has_symbol = true, has_bar = true;
 
     SideRules& on(Side side) { return const_cast<SideRules&>(std::as_const(*this).on(side)); }
     const SideRules& on(Side side) const {
@@ -60,6 +52,23 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     }
     SideRules& longs() { return on(Side::buy); }
     SideRules& shorts() { return on(Side::sell); }
+
+    // The bars of all series that they read count, and those of a traded symbol itself where they read none of its series.
+    // So rules over days are not asked every hour.
+    void go_by(const auto& rules, std::initializer_list<Symbol> traded) {
+        each_chain(rules, [&](const auto& chain) { series |= chain->shape().series; });
+        for (const Symbol& symbol : traded) {
+            if (!series.reads(symbol)) series |= PickedSeries{{symbol, {}}};
+        }
+        goes_with_symbols =
+            std::ranges::all_of(traded, [&](const Symbol& symbol) { return series.has_all_of(symbol); });
+    }
+    // Whether a bar has anything for them.
+    bool look_at(const Snapshot& bar, bool carries_symbol) {
+        has_symbol = carries_symbol;
+        has_bar = (has_symbol && goes_with_symbols) || series.is_any_in(bar);
+        return has_symbol || has_bar;
+    }
 
     // Takes a bar in. One that does not count moves only the levels that read no series: they follow the position.
     void follow(auto& rules, const Snapshot& bar) {
@@ -75,7 +84,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
 
     // Whether a position gets a new size now, if the gate `fires` or has done so since its last bar. Without a bar of the
     // symbol, or of what its size reads, it waits for the next.
-    bool resize(Position& position, bool fires, bool has_symbol) const;
+    bool resize(Position& position, bool fires) const;
 
     // Entries come before exits, and both before everything else. An entry on the other side turns the position
     // round. On a bar without a size nothing is done.

@@ -17,10 +17,12 @@ Result<std::vector<std::int64_t>> bar_times(const PanelMember& member) {
     for (const Snapshot& bar : member.market.bars()) {
         const auto time = bar.entries().empty() ? std::nullopt : bar.entries().front().atom.time;
         if (!time) {
-            return refuse(
-                fill("pooled panel: member `{}` has no bar time at index {} — pooling lays folds out on a "
-                     "shared clock, so every member's bars must carry a `time`",
-                     member.name, times.size()));
+            return std::unexpected(
+                Refusal(
+                    fill("pooled panel: member `{}` has no bar time at index {} — pooling lays folds out on a "
+                         "shared clock, so every member's bars must carry a `time`",
+                         member.name, times.size()))
+                    .noting("in Python: `Atom(candle, time=milliseconds)` in place of the candle alone"));
         }
         times.push_back(time->milliseconds);
     }

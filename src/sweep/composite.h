@@ -1,40 +1,45 @@
-// What a member of a panel earned out of sample: the stretches of its runs, one behind the other, as one account.
+// What a member of a panel earned out of sample, as one account. It follows the runs that the folds have chosen, and
+// trades what they hold differently where one fold follows another.
 #pragma once
 
-#include "metrics/metrics.h"
+#include "sweep/follower.h"
 
 namespace torvex {
 
 // Some bars of a run, which is gone.
 struct Stretch {
-    // Trades of positions that were open before the stretch count as opened on its first bar.
     explicit Stretch(const RunSlice& slice);
 
-    std::vector<double> equity;
+    std::uint64_t first_bar;
     double initial_equity;
-    std::vector<BarFill> fills;  // and trades, by the bars of the stretch
-    Blotter blotter;
+    std::vector<double> equity;
+    std::vector<BarFill> fills;
+    std::vector<Units> held;  // before the first of the bars
 };
 
-// Each stretch is scaled to begin with what the ones before it have left, and its trades with it.
 class Composite {
 public:
-    explicit Composite(double cash) : cash_(cash) {}
+    // The bars that all the runs were over, and the account that each of them opened.
+    Composite(const Market& market, const AccountSettings& account);
 
-    void append(Stretch stretch);
+    void follow(const Stretch& run);
 
-    std::span<const double> equity() const { return equity_; }
-    const std::vector<BarFill>& fills() const { return fills_; }
-    double cash() const { return cash_; }
-
-    // Its trades are those of the stretches: where one ends, nothing is bought or sold.
-    Metrics metrics(const MetricSettings& settings) const;
+    // Counts the bars that were followed. What is traded between two folds fills on the first bar of the second, at
+    // the closes before it.
+    RunReport report() && { return std::move(report_); }
 
 private:
-    double cash_;
-    std::vector<double> equity_;
-    std::vector<BarFill> fills_;
-    Blotter blotter_;
+    using Holdings = SymbolTable<Held>;
+
+    double turn_to(const Holdings& leading, double equity);
+    void trade(Fill fill, double target);
+
+    const Market& market_;
+    MarketCosts costs_;
+    RunReport report_;
+    double worth_;
+    Holdings held_;               // what is open alone
+    std::uint64_t next_bar_ = 0;  // of the market
 };
 
 }  // namespace torvex

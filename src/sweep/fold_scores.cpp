@@ -53,17 +53,21 @@ MaybeReal FoldScores::value_of(const RunSlice& slice) const {
 void FoldScores::note(const RunReport& report, const Trials::Pair& pair) {
     const auto [point, member] = pair;
     Slicer slicer(report);
+    Beginner beginner(trials_.account, trials_.members[member].market);
     for (std::size_t fold = 0; fold < ranges_.size(); ++fold) {
         const BarRange& range = ranges_[fold][member];
         if (range.size() == 0) continue;
         const std::span<MaybeReal> values = scores_[fold].of(point, member);
         slicer.go_to(range.start);
-        values[0] = value_of(Slicer(slicer).cut(range.start, range.end));
-        if (report.ruin_bar && *report.ruin_bar < range.end) scores_[fold].ruin(point, member);
+        const RunSlice window = beginner.follow(Slicer(slicer).cut(range.start, range.end));
+        values[0] = value_of(window);
+        if (window.ruin_bar) scores_[fold].ruin(point, member);
         if (values.size() == 1) continue;
         Slicer within = slicer;
         MaybeReal* value = &values[1];
-        for (const BarRange& part : parts_of(range)) *value++ = value_of(within.cut(part.start, part.end));
+        for (const BarRange& part : parts_of(range)) {
+            *value++ = value_of(beginner.follow(within.cut(part.start, part.end)));
+        }
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "metrics/run_facts.h"
 #include "sweep/clock.h"
+#include "sweep/follower.h"
 #include "sweep/ranking.h"
 
 namespace torvex {

@@ -88,11 +88,11 @@ bool Axis::is_numeric() const {
 
 // --- Subgrid ------------------------------------------------------------------------------------------------
 
-Subgrid::Subgrid(Params fixed, std::vector<Axis> axes)
-    : fixed_(std::move(fixed)), axes_(std::move(axes)), strides_(axes_.size()) {
-    for (std::size_t axis = axes_.size(); axis-- > 0;) {
-        strides_[axis] = size_;
-        size_ = capped_product(size_, axes_[axis].values.size());
+Subgrid::Values::Values(Params same, std::vector<Axis> swept)
+    : fixed(std::move(same)), axes(std::move(swept)), strides(axes.size()) {
+    for (std::size_t axis = axes.size(); axis-- > 0;) {
+        strides[axis] = size;
+        size = capped_product(size, axes[axis].values.size());
     }
 }
 
@@ -108,22 +108,15 @@ Result<Subgrid> Subgrid::of(const Params& values) {
             axes.push_back({name, std::move(*swept)});
         }
     }
-    return Subgrid(std::move(fixed), std::move(axes));
+    return Subgrid(std::make_shared<const Values>(std::move(fixed), std::move(axes)));
 }
 
 Params Subgrid::params(std::size_t point) const {
-    Params params = fixed_;
-    for (std::size_t axis = 0; axis < axes_.size(); ++axis) {
-        params.insert_or_assign(axes_[axis].name, axes_[axis].values[place(point, axis)]);
+    Params params = fixed();
+    for (std::size_t axis = 0; axis < axes().size(); ++axis) {
+        params.insert_or_assign(axes()[axis].name, axes()[axis].values[place(point, axis)]);
     }
     return params;
-}
-
-const Json* Subgrid::value(std::size_t point, std::string_view name) const {
-    const auto axis = std::ranges::find(axes_, name, &Axis::name);
-    if (axis != axes_.end()) return &axis->values[place(point, axis - axes_.begin())];
-    const auto fixed = fixed_.find(name);
-    return fixed == fixed_.end() ? nullptr : &fixed->second;
 }
 
 // --- Grid ---------------------------------------------------------------------------------------------------
@@ -135,24 +128,32 @@ Grid::Grid(std::vector<Subgrid> subgrids) : subgrids_(std::move(subgrids)), colu
     }
 }
 
-Grid::Place Grid::place_of(std::size_t point) const {
-    const std::size_t block = std::ranges::upper_bound(starts_, point) - starts_.begin() - 1;
-    return {&subgrids_[block], point - starts_[block]};
+std::size_t Grid::block_of(std::size_t point) const {
+    return std::ranges::upper_bound(starts_, point) - starts_.begin() - 1;
 }
 
 Params Grid::params(std::size_t point) const {
-    const Place place = place_of(point);
-    return place.subgrid->params(place.point);
+    const std::size_t block = block_of(point);
+    return subgrids_[block].params(point - starts_[block]);
 }
 
-std::vector<std::optional<Json>> Grid::row(std::size_t point) const {
-    const Place place = place_of(point);
-    std::vector<std::optional<Json>> row;
-    for (const std::string& column : columns_) {
-        const Json* value = place.subgrid->value(place.point, column);
-        row.push_back(value ? std::optional(*value) : std::nullopt);
+GridPoint Grid::point(std::size_t point) const {
+    const std::size_t block = block_of(point);
+    return {subgrids_[block], point - starts_[block]};
+}
+
+std::vector<std::size_t> Grid::samples() const {
+    std::vector<std::size_t> samples;
+    for (std::size_t block = 0; block < subgrids_.size(); ++block) {
+        const Subgrid& subgrid = subgrids_[block];
+        samples.push_back(starts_[block]);
+        for (std::size_t axis = subgrid.axes().size(); axis-- > 0;) {
+            for (std::size_t place = 1; place < subgrid.axes()[axis].values.size(); ++place) {
+                samples.push_back(starts_[block] + place * subgrid.stride(axis));
+            }
+        }
     }
-    return row;
+    return samples;
 }
 
 Status Grid::expect_room(std::size_t bytes_a_point) const {

@@ -3,7 +3,6 @@
 // number: the points themselves are nowhere held.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "spec/document/placeholders.h"
@@ -18,36 +17,46 @@ struct Axis {
     bool is_numeric() const;
 };
 
-// Axes that are combined with each other, and the values that stay the same meanwhile.
+// Axes that are combined with each other, and the values that stay the same meanwhile. Copies share them.
 class Subgrid {
 public:
     // Lists are axes, and so are texts such as "20..200:20"; every other value stays.
     static Result<Subgrid> of(const Params& values);
 
-    const Params& fixed() const { return fixed_; }
-    const std::vector<Axis>& axes() const { return axes_; }  // by name
+    const Params& fixed() const { return values_->fixed; }
+    const std::vector<Axis>& axes() const { return values_->axes; }  // by name
 
     // At most what the type holds.
-    std::size_t size() const { return size_; }
+    std::size_t size() const { return values_->size; }
 
     // The distance between the numbers of two points that differ by one place on this axis alone.
-    std::size_t stride(std::size_t axis) const { return strides_[axis]; }
+    std::size_t stride(std::size_t axis) const { return values_->strides[axis]; }
     std::size_t place(std::size_t point, std::size_t axis) const {
-        return point / strides_[axis] % axes_[axis].values.size();
+        return point / stride(axis) % axes()[axis].values.size();
     }
 
     Params params(std::size_t point) const;
 
-    // The value of a name at a point; null where the block does not have the name.
-    const Json* value(std::size_t point, std::string_view name) const;
-
 private:
-    Subgrid(Params fixed, std::vector<Axis> axes);
+    struct Values {
+        Values(Params fixed, std::vector<Axis> axes);
 
-    Params fixed_;
-    std::vector<Axis> axes_;
-    std::vector<std::size_t> strides_;
-    std::size_t size_ = 1;
+        Params fixed;
+        std::vector<Axis> axes;
+        std::vector<std::size_t> strides;
+        std::size_t size = 1;
+    };
+    explicit Subgrid(std::shared_ptr<const Values> values) : values_(std::move(values)) {}
+
+    std::shared_ptr<const Values> values_;
+};
+
+// A point that is kept when the rest of the grid is gone.
+struct GridPoint {
+    Subgrid block;
+    std::size_t number;  // within the block
+
+    Params params() const { return block.params(number); }
 };
 
 class Grid {
@@ -61,19 +70,16 @@ public:
     const std::vector<std::string>& columns() const { return columns_; }
 
     Params params(std::size_t point) const;
+    GridPoint point(std::size_t point) const;
 
-    // One value a column, as far as the point has one.
-    std::vector<std::optional<Json>> row(std::size_t point) const;
+    // A few points that have every value between them.
+    std::vector<std::size_t> samples() const;
 
     // Refuses a grid of so many points that what is told of them, so many bytes a point, has no room.
     Status expect_room(std::size_t bytes_a_point) const;
 
 private:
-    struct Place {
-        const Subgrid* subgrid;
-        std::size_t point;  // within the block
-    };
-    Place place_of(std::size_t point) const;
+    std::size_t block_of(std::size_t point) const;
 
     std::vector<Subgrid> subgrids_;
     std::vector<std::size_t> starts_;  // the number of each block's first point

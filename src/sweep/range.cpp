@@ -89,4 +89,9 @@ Result<Json::List> range_values(std::string_view text) {
     return ends ? real_values(text, *ends) : Json::List();
 }
 
+bool is_nearly_range(std::string_view text) {
+    const bool has_only_numbers = text.find_first_not_of("0123456789.:-+ ") == text.npos;
+    return has_only_numbers && !text.empty() && !parse_real(text);
+}
+
 }  // namespace torvex

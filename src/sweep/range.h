@@ -12,4 +12,7 @@ namespace torvex {
 // refused before any is made.
 Result<Json::List> range_values(std::string_view text);
 
+// Whether a text that is no range was probably meant as one: "5-10" or "10..5".
+bool is_nearly_range(std::string_view text);
+
 }  // namespace torvex

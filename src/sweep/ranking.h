@@ -7,6 +7,9 @@
 
 namespace torvex {
 
+// What costs took off a run is known only to who runs it without them, too.
+inline bool is_cost(Metric metric) { return metric.row().section() == "costs"; }
+
 struct RankBy {
     Metric metric;
     double risk_aversion = 0.0;               // what a deviation between the voices of a point costs it

@@ -7,39 +7,71 @@
 namespace torvex {
 namespace {
 
-bool is_long_enough(std::uint64_t bars, std::uint64_t longest) {
-    return bars > 0 && bars >= longest - longest / 2;
+// Half of the median, over all that have any bars.
+std::uint64_t fewest_with_a_say(std::vector<std::uint64_t> bars) {
+    std::erase(bars, 0);
+    if (bars.empty()) return 1;
+    std::ranges::sort(bars);
+    const std::uint64_t median_twice = bars[(bars.size() - 1) / 2] + bars[bars.size() / 2];
+    return (median_twice + 3) / 4;
 }
+
+// The values of those that are asked, unless most of them have none.
+class Poll {
+public:
+    void ask(const MaybeReal& value) {
+        ++asked_;
+        if (value) values_.push_back(*value);
+    }
+    std::vector<double> values() && {
+        if (2 * values_.size() < asked_) return {};
+        return std::move(values_);
+    }
+
+private:
+    std::size_t asked_ = 0;
+    std::vector<double> values_;
+};
 
 }  // namespace
 
 Scores::Scores(std::size_t points, std::vector<Voice> voices)
     : voices_(std::move(voices)), is_ruined_(points * voices_.size()) {
+    std::vector<std::uint64_t> bars;
     for (const Voice& voice : voices_) {
         starts_.push_back(width_);
         width_ += 1 + voice.parts.size();
-        longest_ = std::max(longest_, voice.bars);
+        bars.push_back(voice.bars);
     }
+    fewest_bars_ = fewest_with_a_say(std::move(bars));
     values_.resize(points * width_);
 }
 
-bool Scores::has_say(std::size_t voice) const { return is_long_enough(voices_[voice].bars, longest_); }
+bool Scores::has_say(std::size_t voice) const { return voices_[voice].bars >= fewest_bars_; }
 
 bool Scores::is_ruined(std::size_t point) const {
     const auto first = is_ruined_.begin() + point * voices_.size();
     return std::find(first, first + voices_.size(), 1) != first + voices_.size();
 }
 
-bool Scores::any() const { return std::ranges::any_of(values_, &MaybeReal::has_value); }
+std::vector<double> Scores::values_of(std::size_t point) const {
+    Poll poll;
+    for (std::size_t voice = 0; voice < voices_.size(); ++voice) {
+        if (has_say(voice)) poll.ask(of(point, voice).front());
+    }
+    return std::move(poll).values();
+}
+
+bool Scores::any() const {
+    for (std::size_t point = 0; point < points(); ++point) {
+        if (!values_of(point).empty()) return true;
+    }
+    return false;
+}
 
 MaybeReal Scores::key(std::size_t point, Better better, double risk_aversion) const {
     if (is_ruined(point)) return {};
-    std::vector<double> values;
-    for (std::size_t voice = 0; voice < voices_.size(); ++voice) {
-        const MaybeReal value = of(point, voice).front();
-        if (value && has_say(voice)) values.push_back(*value);
-    }
-    const std::optional<MeanStd> pooled = mean_std(values);
+    const std::optional<MeanStd> pooled = mean_std(values_of(point));
     if (!pooled) return {};
     const double charge = pooled->std > 0.0 ? risk_aversion * pooled->std : 0.0;
     return if_finite(better == Better::lower ? pooled->mean + charge : pooled->mean - charge);
@@ -47,16 +79,19 @@ MaybeReal Scores::key(std::size_t point, Better better, double risk_aversion) co
 
 ScoreTable Scores::table() const {
     ScoreTable table(points(), voices_.size());
-    for (std::size_t voice = 0; voice < voices_.size(); ++voice) {
-        if (!has_say(voice)) continue;
-        const std::vector<std::uint64_t>& parts = voices_[voice].parts;
-        const std::uint64_t longest = parts.empty() ? 0 : std::ranges::max(parts);
-        for (std::size_t point = 0; point < points(); ++point) {
+    std::vector<std::uint64_t> fewest;  // of each voice's parts
+    for (const Voice& voice : voices_) fewest.push_back(fewest_with_a_say(voice.parts));
+    for (std::size_t point = 0; point < points(); ++point) {
+        if (values_of(point).empty()) continue;
+        for (std::size_t voice = 0; voice < voices_.size(); ++voice) {
+            if (!has_say(voice)) continue;
             const std::span<const MaybeReal> values = of(point, voice);
+            const std::vector<std::uint64_t>& parts = voices_[voice].parts;
+            Poll poll;
             for (std::size_t part = 0; part < parts.size(); ++part) {
-                const MaybeReal value = values[1 + part];
-                if (value && is_long_enough(parts[part], longest)) table.push(point, voice, *value);
+                if (parts[part] >= fewest[voice]) poll.ask(values[1 + part]);
             }
+            for (const double value : std::move(poll).values()) table.push(point, voice, value);
             if (table.cell(point, voice).empty() && values.front()) table.push(point, voice, *values.front());
         }
     }

@@ -10,7 +10,8 @@
 namespace torvex {
 
 // Several voices may speak for a point: the members of a panel, or the windows of a single run. A remainder of a
-// few bars can have any Sharpe ratio, so what has less than half the bars of the longest beside it has no say.
+// few bars can have any Sharpe ratio, so what has less than half the bars of the median beside it has no say. Neither
+// does one lucky day stand for a year: where most of those with a say have no value, the point has none.
 class Scores {
 public:
     struct Voice {
@@ -37,7 +38,7 @@ public:
         return is_ruined_[point * voices_.size() + voice];
     }
     bool is_ruined(std::size_t point) const;  // by any of its voices
-    bool any() const;                         // whether anything was measured at all
+    bool any() const;                         // whether any point has a value
 
     // The mean of the voices, and the worse for every deviation between them that is charged. None for a point
     // that ruined any.
@@ -47,8 +48,11 @@ public:
     ScoreTable table() const;
 
 private:
+    // Of those with a say. Empty for a point that has none.
+    std::vector<double> values_of(std::size_t point) const;
+
     std::vector<Voice> voices_;
-    std::uint64_t longest_ = 0;
+    std::uint64_t fewest_bars_ = 1;    // of a voice that has a say
     std::vector<std::size_t> starts_;  // of each voice's values among those of a point
     std::size_t width_ = 0;
     std::vector<MaybeReal> values_;

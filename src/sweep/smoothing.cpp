@@ -57,19 +57,31 @@ Status expect_lattice(const Grid& grid, const std::set<std::string>& names) {
             : fill("the only axes are: {} — each is categorical or pinned to one value", joined(names, ", "))));
 }
 
-Status smooth_block(const Subgrid& subgrid, std::span<const MaybeReal> keys, const Smoothing& smoothing,
-                    std::span<SmoothedKey> smoothed) {
+// Whether the values of each axis have distances, as far as it is smoothed over.
+Status expect_distances(const Grid& grid, const AxisScales& scales) {
+    for (const Subgrid& subgrid : grid.subgrids()) {
+        for (const Axis& axis : subgrid.axes()) {
+            if (!axis.is_numeric()) continue;
+            if (const Result<Spacing> spacing = spacing_of(axis, scales.of(axis.name)); !spacing) {
+                return std::unexpected(spacing.error());
+            }
+        }
+    }
+    return {};
+}
+
+void smooth_block(const Subgrid& subgrid, std::span<const MaybeReal> keys, const Smoothing& smoothing,
+                  std::span<SmoothedKey> smoothed) {
     std::vector<Gathered> gathered;
     double full_weight = 1.0;
     for (std::size_t axis = 0; axis < subgrid.axes().size(); ++axis) {
         if (!subgrid.axes()[axis].is_numeric()) continue;
-        const Result<Spacing> spacing =
-            spacing_of(subgrid.axes()[axis], smoothing.scales.of(subgrid.axes()[axis].name));
-        if (!spacing) return std::unexpected(spacing.error());
+        const Spacing spacing =
+            spacing_of(subgrid.axes()[axis], smoothing.scales.of(subgrid.axes()[axis].name)).value();
         if (gathered.empty()) {
             for (const MaybeReal key : keys) gathered.push_back(key ? Gathered{*key, 1.0} : Gathered());
         }
-        gathered = gather(gathered, *spacing, smoothing.kernel, subgrid.stride(axis));
+        gathered = gather(gathered, spacing, smoothing.kernel, subgrid.stride(axis));
         full_weight *= smoothing.kernel.full_weight();
     }
     for (std::size_t point = 0; point < keys.size(); ++point) {
@@ -84,7 +96,6 @@ Status smooth_block(const Subgrid& subgrid, std::span<const MaybeReal> keys, con
         const bool is_supported = support + 1e-12 >= smoothing.min_support;
         if (keys[point] && is_supported) smoothed[point].value = if_finite(sum / weight);
     }
-    return {};
 }
 
 }  // namespace
@@ -135,7 +146,8 @@ Status check_min_support(double support) {
 Status Smoothing::check(const Grid& grid) const {
     const std::set<std::string> names = axis_names(grid);
     if (Status status = expect_axes(scales, names); !status) return status;
-    return expect_lattice(grid, names);
+    if (Status status = expect_lattice(grid, names); !status) return status;
+    return expect_distances(grid, scales);
 }
 
 // --- smoothing ----------------------------------------------------------------------------------------------
@@ -146,9 +158,8 @@ Result<std::vector<SmoothedKey>> smoothed(const Grid& grid, std::span<const Mayb
     std::vector<SmoothedKey> smoothed(keys.size());
     std::size_t start = 0;
     for (const Subgrid& subgrid : grid.subgrids()) {
-        const Status status = smooth_block(subgrid, keys.subspan(start, subgrid.size()), smoothing,
-                                           std::span(smoothed).subspan(start, subgrid.size()));
-        if (!status) return std::unexpected(status.error());
+        smooth_block(subgrid, keys.subspan(start, subgrid.size()), smoothing,
+                     std::span(smoothed).subspan(start, subgrid.size()));
         start += subgrid.size();
     }
     const bool any_key = std::ranges::any_of(keys, &MaybeReal::has_value);

@@ -62,10 +62,25 @@ std::vector<std::string> Trials::names() const {
     return names;
 }
 
+std::vector<Params> Trials::keys() const {
+    std::vector<Params> keys;
+    if (!is_panel) return keys;
+    for (std::size_t member = 0; member < members.size(); ++member) keys.push_back(key_of(member));
+    return keys;
+}
+Params Trials::key_of(std::size_t member) const {
+    return panel_axis ? Params{{*panel_axis, members[member].key}} : Params();
+}
+
 Result<StrategyDocument> Trials::document_of(const Pair& pair) const {
-    Params params = grid.params(pair.point);
-    if (panel_axis) params.insert_or_assign(*panel_axis, members[pair.member].key);
-    return StrategyDocument::read(document.unshared(), kind, params);
+    Params params = key_of(pair.member);
+    params.merge(grid.params(pair.point));  // only what the key leaves open
+    Result<StrategyDocument> strategy = StrategyDocument::read(document.unshared(), kind, params);
+    if (!strategy) return strategy;
+    const PanelMember& on = members[pair.member];
+    const Status status = is_panel ? check_member(*strategy, on) : check_symbols(*strategy, on.market);
+    if (!status) return std::unexpected(status.error());
+    return strategy;
 }
 
 Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
@@ -73,8 +88,6 @@ Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
     const PanelMember& on = members[pair.member];
     const Result<StrategyDocument> strategy = document_of(pair);
     if (!strategy) return std::unexpected(strategy.error());
-    const Status status = is_panel ? check_member(*strategy, on) : check_symbols(*strategy, on.market);
-    if (!status) return std::unexpected(status.error());
     Result<RunReport> report = slippage ? run_with_log(*strategy, on.market, account, stop, *slippage)
                                         : run_document(*strategy, on.market, account, stop);
     if (!report) return refuse(report.error().text_above_tags());
@@ -118,17 +131,6 @@ SearchStatus Trials::each(std::size_t count, const std::function<Pair(std::size_
 SearchStatus Trials::each(const std::function<Status(const Pair&)>& work, const std::atomic<bool>& stop) const {
     const auto pair_at = [&](std::size_t i) { return Pair{i / members.size(), i % members.size()}; };
     return each(grid.size() * members.size(), pair_at, work, stop);
-}
-
-std::set<std::string> open_params(const Json& loaded, DocumentKind kind) {
-    std::set<std::string> names;
-    const auto note = [&](std::string_view tag, const Json& body, const Place&) -> Replacement {
-        const std::string* name = body.text() ? body.text() : body["key"].text();
-        if (tag == "param" && name) names.insert(*name);
-        return std::nullopt;
-    };
-    (void)rewritten(with_default_roots(loaded, kind), note);
-    return names;
 }
 
 }  // namespace torvex

@@ -43,7 +43,9 @@ struct Trials {
     MetricSettings metrics = {};
     std::size_t most_threads = kAllThreads;
 
-    std::vector<std::string> names() const;  // of the panel's members; none for a single stream
+    // Of a panel's members, and what each has beside the values of a point; none for a single stream.
+    std::vector<std::string> names() const;
+    std::vector<Params> keys() const;
 
     // Refuses what would make every run impossible.
     Status check() const { return account.check(); }
@@ -64,10 +66,8 @@ struct Trials {
     SearchStatus each(const std::function<Status(const Pair&)>& work, const std::atomic<bool>& stop) const;
 
 private:
+    Params key_of(std::size_t member) const;
     Result<StrategyDocument> document_of(const Pair& pair) const;
 };
-
-// The placeholders that a document still has, those of its default roots included.
-std::set<std::string> open_params(const Json& loaded, DocumentKind kind);
 
 }  // namespace torvex

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <map>
-#include <unordered_set>
 
 #include "base/text.h"
 #include "metrics/returns.h"
+#include "sweep/composite.h"
 #include "sweep/fold_scores.h"
+#include "sweep/readiness.h"
 
 namespace torvex {
 namespace {
@@ -47,7 +48,8 @@ public:
             const Result<RunReport> report = trials_.run(pair, stop);
             if (!report) return std::unexpected(report.error());
             Slicer slicer(*report);
-            for (const std::size_t fold : uses_.at(pair)) judge(fold, pair, slicer);
+            Beginner beginner(trials_.account, trials_.members[pair.member].market);
+            for (const std::size_t fold : uses_.at(pair)) judge(fold, pair, slicer, beginner);
             return {};
         };
         return trials_.each(
@@ -55,16 +57,16 @@ public:
     }
 
     // Of a member, fold after fold.
-    Composite composite(std::size_t member) {
-        Composite composite(trials_.account.cash);
-        for (auto& fold : stretches_) {
-            if (fold[member]) composite.append(std::move(*fold[member]));
+    RunReport composite(std::size_t member) const {
+        Composite composite(trials_.members[member].market, trials_.account);
+        for (const auto& fold : stretches_) {
+            if (fold[member]) composite.follow(*fold[member]);
         }
-        return composite;
+        return std::move(composite).report();
     }
 
 private:
-    void judge(std::size_t number, const Trials::Pair& pair, Slicer& slicer) {
+    void judge(std::size_t number, const Trials::Pair& pair, Slicer& slicer, Beginner& beginner) {
         FoldResult& fold = folds_[number];
         const BarRange in_sample = clock_.bars_of(pair.member, fold.range.in_sample),
                        out_of_sample = clock_.bars_of(pair.member, fold.range.out_of_sample);
@@ -72,11 +74,11 @@ private:
         if (fold.winner == pair.point && (in_sample.size() > 0 || !trials_.is_panel)) {
             slicer.go_to(in_sample.start);
             const RunSlice slice = Slicer(slicer).cut(in_sample.start, in_sample.end);
-            fold.in_sample[pair.member] = metrics_of(slice, trials_.metrics);
+            fold.in_sample[pair.member] = metrics_of(beginner.follow(slice), trials_.metrics);
         }
         if (fold.traded_by(pair.member) == pair.point && out_of_sample.size() > 0) {
             const RunSlice slice = Slicer(slicer).cut(out_of_sample.start, out_of_sample.end);
-            fold.out_of_sample[pair.member] = metrics_of(slice, trials_.metrics);
+            fold.out_of_sample[pair.member] = metrics_of(beginner.follow(slice), trials_.metrics);
             stretches_[number][pair.member] = Stretch(slice);
         }
     }
@@ -87,38 +89,6 @@ private:
     std::map<Trials::Pair, std::vector<std::size_t>> uses_;       // the folds that need a run
     std::vector<std::vector<std::optional<Stretch>>> stretches_;  // of each fold, those of the members
 };
-
-// The first bar of a market, and with it the first of each symbol that comes later.
-Snapshot opening_of(const Market& market) {
-    Snapshot opening;
-    std::unordered_set<Symbol> met;
-    for (const Snapshot& bar : market.bars()) {
-        if (met.empty()) opening = bar;
-        bar.each_symbol([&](const Symbol& symbol, const Atom& atom) {
-            if (met.insert(symbol).second && !opening.atom_of(symbol)) opening.push(symbol, {}, atom);
-        });
-        if (met.size() == market.series().size()) break;
-    }
-    return opening;
-}
-
-// The bars that the slowest strategy of the grid takes to get ready.
-SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {
-    std::vector<Snapshot> openings;
-    for (const PanelMember& member : trials.members) openings.push_back(opening_of(member.market));
-    std::atomic<std::uint64_t> most = 0;
-    const auto count = [&](const Trials::Pair& pair) -> Status {
-        const Result<std::uint64_t> bars = trials.stable_bars(pair, openings[pair.member]);
-        if (!bars) return std::unexpected(bars.error());
-        for (std::uint64_t known = most; known < *bars && !most.compare_exchange_weak(known, *bars);) {
-        }
-        return {};
-    };
-    if (SearchStatus status = trials.each(count, stop); !status) {
-        return std::unexpected(std::move(status.error()));
-    }
-    return most;
-}
 
 Result<Clock> clock_of(const Trials& trials, std::uint64_t readiness) {
     if (trials.is_panel) return Clock::of_panel(trials.members, readiness);
@@ -145,6 +115,12 @@ std::size_t bytes_a_point(const Trials& trials, const FoldSizes& sizes) {
     return bytes;
 }
 
+std::unexpected<Refusal> nothing_to_choose_by(Metric metric) {
+    return refuse(fill(
+        "`best_by` names `{}`, which has no value in any fold, whatever the grid point: there is nothing to choose by",
+        metric.row().key));
+}
+
 // The choices of all folds, each by what it knows.
 SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& walk,
                         const std::atomic<bool>& stop) {
@@ -152,12 +128,7 @@ SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& wal
     for (const FoldResult& fold : walk.folds) ranges.push_back(fold.range);
     FoldScores scores(trials, walk.clock, ranges, by);
     if (SearchStatus status = scores.fill(stop); !status) return status;
-    if (!scores.any()) {
-        return refuse(fill(
-            "`best_by` names `{}`, which has no value in any fold, whatever the grid point: there is nothing to "
-            "choose by",
-            by.metric.row().key));
-    }
+    if (!scores.any()) return nothing_to_choose_by(by.metric);
     std::vector<Status> chosen(walk.folds.size());
     const auto choose_in = [&](std::size_t fold) {
         chosen[fold] = choose(trials.grid, scores[fold], by, walk.folds[fold]);
@@ -178,13 +149,13 @@ std::size_t FoldResult::traded_by(std::size_t member) const {
 std::optional<PanelBreadth> WalkForward::breadth() const {
     std::vector<KeyedSeries> series(composites.size());
     for (std::size_t member = 0; member < composites.size(); ++member) {
-        const Composite& composite = composites[member];
         for (const FoldResult& fold : folds) {
             const BarRange bars = clock.bars_of(member, fold.range.out_of_sample);
             const auto times = clock.times_of(member).subspan(bars.start, bars.size());
             series[member].keys.insert(series[member].keys.end(), times.begin(), times.end());
         }
-        per_bar_returns(composite.equity(), composite.cash(), series[member].values);
+        const RunReport& composite = composites[member];
+        per_bar_returns(composite.equity_curve, composite.initial_equity, series[member].values);
     }
     return breadth_of(series, 30);
 }
@@ -192,6 +163,7 @@ std::optional<PanelBreadth> WalkForward::breadth() const {
 SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional<RankBy>& best_by,
                                        const FoldSizes& sizes, const std::atomic<bool>& stop) {
     Status status = trials.check();
+    if (status && best_by && is_cost(best_by->metric)) status = nothing_to_choose_by(best_by->metric);
     if (status) status = trials.grid.expect_room(bytes_a_point(trials, sizes));
     if (status && trials.is_panel) status = check_times(trials.members);
     if (!status) return std::unexpected(std::move(status.error()));
@@ -203,7 +175,7 @@ SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional
     const Result<std::vector<Fold>> folds = folds_of(trials, *clock, sizes);
     if (!folds) return std::unexpected(folds.error());
 
-    WalkForward walk{trials.grid, trials.names(), sizes, std::move(*clock), {}, {}, {}};
+    WalkForward walk{trials.grid, trials.names(), trials.keys(), sizes, std::move(*clock), {}, {}, {}};
     for (const Fold& fold : *folds) walk.folds.push_back({fold, 0});
     if (best_by) {
         if (SearchStatus chosen = choose_all(trials, *best_by, walk, stop); !chosen) {
@@ -214,7 +186,7 @@ SearchResult<WalkForward> walk_forward(const Trials& trials, const std::optional
     if (SearchStatus run = winners.run(stop); !run) return std::unexpected(std::move(run.error()));
     for (std::size_t member = 0; member < trials.members.size(); ++member) {
         walk.composites.push_back(winners.composite(member));
-        walk.judged.push_back(walk.composites.back().metrics(trials.metrics));
+        walk.judged.push_back(metrics_of(walk.composites.back(), trials.metrics));
     }
     return walk;
 }

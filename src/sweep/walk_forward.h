@@ -2,8 +2,8 @@
 // trades its choice on the next.
 #pragma once
 
+#include "metrics/metrics.h"
 #include "sweep/clock.h"
-#include "sweep/composite.h"
 #include "sweep/ranking.h"
 
 namespace torvex {
@@ -26,10 +26,11 @@ struct FoldResult {
 struct WalkForward {
     Grid grid;
     std::vector<std::string> members;  // of the panel; none for a single stream
+    std::vector<Params> keys;          // what each of them has beside the values of a point
     FoldSizes sizes;
     Clock clock;
     std::vector<FoldResult> folds;
-    std::vector<Composite> composites;  // of each member
+    std::vector<RunReport> composites;  // of each member, as one account out of sample
     std::vector<Metrics> judged;        // what each of them was worth
     std::optional<PanelShrinkage> shrinkage =
         {};  // with the folds as replicates: a look back, by which no fold chose

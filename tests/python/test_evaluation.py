@@ -1,8 +1,11 @@
 """What a document's run was worth, and whether its symbols ever meet."""
 
+import math
+import random
+
 import pytest
 from helpers import raises
-from torvex import MonteCarloConfig, PaperWallet, SpecError, evaluate_report, load_spec, measure_overlap
+from torvex import Candle, MonteCarloConfig, PaperWallet, SpecError, evaluate_report, load_spec, measure_overlap
 from samples import CANDLES
 
 DAYS = [{"BTC": candle} for candle in CANDLES]
@@ -31,6 +34,25 @@ def test_reruns_trade_on_an_account_like_the_observed_one():
         wallet = PaperWallet(1000.0, leverage=3.0)
         (metric,) = holder.evaluate(wallet, days, montecarlo=config)["montecarlo"]["metrics"]
         assert metric["p_value_rerun"] > 0.1
+
+
+# Within blocks of ten bars it earns what it always does.
+def test_a_rule_with_a_short_memory_is_tested_by_single_bars():
+    draw, price, drift, days = random.Random(2), 100.0, 0.0, []
+    for _ in range(500):
+        drift = 0.6 * drift + draw.gauss(0, 0.01)
+        price *= math.exp(drift)
+        days.append({"BTC": Candle(price, price, price, price, 1.0)})
+    rule = load_spec(
+        "{root: BTC, long: {enter: !gt {lhs: close, rhs: !sma {period: 2}}, exit: !lt {lhs: close, rhs: !sma {period: 2}}}}"
+    )
+
+    def p_value(**scheme):
+        config = MonteCarloConfig(permutations=100, metrics=["sharpe"], **scheme)
+        (metric,) = rule.evaluate(PaperWallet(1000.0), days, montecarlo=config)["montecarlo"]["metrics"]
+        return metric["p_value_rerun"]
+
+    assert p_value(scheme="iid") < 0.05 < p_value()
 
 
 @pytest.mark.parametrize(

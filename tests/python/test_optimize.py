@@ -1,6 +1,7 @@
 """Sweeps: what `optimize` finds beside the same runs one by one, and what it refuses."""
 
 import math
+import re
 import signal
 import threading
 import time
@@ -41,16 +42,53 @@ def test_every_row_is_what_its_run_alone_would_be():
 
 def test_rows_keep_the_order_of_the_grid_without_a_ranking():
     blocks = [{"FAST": [3, 2], "SLOW": 9, "MODE": "a"}, {"FAST": 5, "SLOW": [10, 20], "MODE": "b"}]
-    with pytest.warns(UserWarning) as caught:
+    with pytest.warns(UserWarning, match="reads `MODE`, `NAME`"):
         sweep = optimize(CROSSING, BARS, grid=[*blocks, {"NAME": [1]}], params={"FAST": 4, "SLOW": 30})
-    assert [str(warning.message) for warning in caught] == [
-        "no placeholder of the document reads `NAME`, so its values make no difference. "
-        "Its placeholders are `FAST`, `SLOW`, `SYMBOL`."
-    ]
     values = [tuple(row.values.values()) for row in sweep]
     assert sweep.columns == ["FAST", "MODE", "NAME", "SLOW"]
     assert values == [(3, "a", None, 9), (2, "a", None, 9), (5, "b", None, 10), (5, "b", None, 20), (4, None, 1, 30)]
     assert sweep.best is sweep.plateau is sweep.shrinkage is None and sweep.departed == []
+
+
+def test_who_trades_a_row_trades_what_it_did():
+    sized = CROSSING + "sizing: !param {key: SIZE, default: 1.0}"
+    blocks = [{"FAST": [2, 3], "SIZE": 0.2}, {"FAST": 5, "SLOW": [10, 20]}]
+    sweep = optimize(sized, BARS, grid=blocks, params={"SLOW": 9})
+    assert [row.params.get("SIZE") for row in sweep] == [0.2, 0.2, None, None]
+    for row in sweep:
+        traded = load_spec(sized, params=row.params).run(t.PaperWallet(1.0), BARS)
+        assert traded.equity_curve[-1] == row.metrics["run.final_equity"]
+
+
+def test_a_name_that_nothing_reads_gets_a_warning():
+    text = (
+        "no placeholder of the document reads `SIZ`, so its values make no difference. "
+        "Its placeholders are `FAST`, `SLOW`, `SYMBOL`."
+    )
+    for call in (
+        lambda: load_spec(CROSSING, params={"FAST": 2, "SLOW": 9, "SIZ": 0.1}),
+        lambda: optimize(CROSSING, BARS, grid=GRID, params={"SIZ": 0.1}),
+        lambda: optimize(CROSSING, BARS, grid=[{**GRID[0], "SIZ": 0.1}]),
+        lambda: optimize(CROSSING, BARS, grid=[{**GRID[0], "SIZ": [0.1, 0.2]}]),
+        lambda: optimize(CROSSING, panel={"A": BARS}, panel_axis="SIZ", grid=GRID),
+    ):
+        with pytest.warns(UserWarning) as caught:
+            call()
+        assert [str(warning.message) for warning in caught] == [text]
+
+
+def test_a_row_that_is_kept_keeps_no_other():
+    def resident():
+        with open("/proc/self/status") as status:
+            return int(re.search(r"VmRSS:\s+(\d+)", status.read())[1]) / 1024
+
+    def best():
+        return optimize(CROSSING, BARS[:5], grid=[{"FAST": "1..100", "SLOW": "101..300"}], best_by="total_pct").best
+
+    kept = [best()]  # the first sweep leaves memory that the others use again
+    before = resident()
+    kept += [best() for _ in range(8)]
+    assert resident() - before < 40  # MB; all rows of one take 12
 
 
 def test_the_number_of_threads_does_not_show():
@@ -66,8 +104,20 @@ def test_windows_are_judged_one_by_one():
     row = sweep.best
     totals = [window["returns"]["total_pct"] for window in row.metrics_windowed]
     assert len(totals) == math.ceil(len(BARS) / 60)
+    # Whole documents of many windows would fill the memory.
+    assert row.metrics_windowed[0].keys() == {"returns", "risk_adjusted"}
     assert row.metrics == {"returns.total_pct": pytest.approx(sum(totals) / len(totals))}
     assert sweep.metric_columns == [("returns.total_pct", "returns.total_pct")]
+
+
+def test_one_lucky_window_makes_nobody_the_best():
+    rule = "{root: BTC, long: {enter: !gt {lhs: close, rhs: !param ABOVE}, exit: !lt {lhs: close, rhs: !param ABOVE}}}"
+    settings = dict(snapshots=BARS[::-1], best_by="sharpe", windowed=30)
+    always, once = optimize(rule, grid=[{"ABOVE": [98.5, 0]}], **settings)
+    assert always.values == {"ABOVE": 0}
+    assert always.metrics["risk_adjusted.sharpe"] < once.metrics["risk_adjusted.sharpe"]
+    with pytest.warns(UserWarning, match="no point of the grid can be ranked by `risk_adjusted.sharpe`"):
+        optimize(rule, grid=[{"ABOVE": [98.5]}], **settings)
 
 
 def test_a_panel_is_ranked_together():
@@ -83,6 +133,9 @@ def test_a_panel_is_ranked_together():
     assert len(row.metrics_panel_windowed["SOL"]) == 1 and row.metrics_windowed is None
     assert sweep.shrunk and sweep.independent_searches >= 1
     assert set(sweep.member_winners) == {"BTC", "ETH"}  # the third is too short to know what it wants
+    assert {name: set(params) for name, params in sweep.member_params.items()} == dict.fromkeys(panel, {"FAST", "SLOW", "SYMBOL"})
+    for name, params in sweep.member_params.items():
+        assert params == {"SYMBOL": name} | sweep.member_winners.get(name, row.params)
     assert set(sweep.departed) == {name for name, own in sweep.member_winners.items() if own != row.values}
     mean, std, defined, members = row.demeaned
     assert (defined, members) == (2, 3)
@@ -176,6 +229,42 @@ def test_a_point_that_cannot_run_is_named(slow, written):
     ]
     with pytest.raises(SpecError, match="the document trades symbol `btc`, which is not in the input at all"):
         optimize(CROSSING, BARS, grid=GRID, params={"SYMBOL": "btc"})
+
+
+@pytest.mark.parametrize("text", ["5-10", "10..5", "0..1:0.25"])
+def test_a_text_that_is_no_range_gets_advice(text):
+    with pytest.raises(SpecError) as caught:
+        optimize(CROSSING, BARS, grid=[{"FAST": 2, "SLOW": text}])
+    assert caught.value.__notes__[-1].startswith(f"`{text}` is no range: write `5..10`")
+
+
+LATE_FAULTS = {
+    "a value that no average takes": dict(grid=[{"FAST": [*range(1, 200), 0], "SLOW": 9}]),
+    "a symbol that the bars lack": dict(grid=[{"FAST": 2, "SLOW": "9..200", "SYMBOL": ["BTC", "btc"]}]),
+    "a zero among logarithms": dict(
+        text=CROSSING + "sizing: !param SIZE",
+        grid=[{"FAST": "1..200", "SLOW": 9, "SIZE": [0.0, 0.5, 1.0]}],
+        best_by="sharpe",
+        smooth="box",
+        smooth_scale="SIZE:log",
+    ),
+    "costs that no fold knows": dict(grid=[{"FAST": "1..200", "SLOW": 9}], walkforward=(40, 20), best_by="cost_drag_pct"),
+}
+
+
+@pytest.mark.parametrize("changes", LATE_FAULTS.values(), ids=LATE_FAULTS)
+def test_what_is_known_beforehand_is_refused_before_any_run(changes):
+    def seconds(**arguments):
+        started = time.monotonic()
+        optimize(**dict(text=CROSSING, snapshots=bars, jobs=1) | arguments)
+        return time.monotonic() - started
+
+    bars = [t.Snapshot({"BTC": CANDLES[0]})] * 200_000
+    one_run = seconds(grid=[{"FAST": 2, "SLOW": 9}])
+    started = time.monotonic()
+    with pytest.raises(SpecError):
+        seconds(**changes)
+    assert time.monotonic() - started < 5 * one_run
 
 
 def test_a_text_that_is_no_yaml_gets_advice():

@@ -29,6 +29,15 @@ def test_a_walk_forward_over_one_stream():
         result[4]
 
 
+def test_what_folds_chose_is_ready_to_be_traded():
+    panel = {"BTC": BARS, "ETH": [{"ETH": atom} for atom in ATOMS]}
+    common = dict(grid=[{"FAST": [2, 3]}], params={"SLOW": 9}, walkforward=(100, 40), best_by="sharpe")
+    for fold in optimize(CROSSING, BARS, **common):
+        assert fold.params == {"SLOW": 9} | fold.values
+    for fold in optimize(CROSSING, panel=panel, panel_axis="SYMBOL", **common):
+        assert fold.member_params == {name: {"SYMBOL": name} | fold.params for name in panel}
+
+
 def test_without_a_ranking_the_first_point_trades():
     result = optimize(CROSSING, BARS, grid=GRID, walkforward=[100, 40])
     assert {tuple(fold.values.values()) for fold in result} == {(2, 8)}

@@ -92,11 +92,10 @@ Bars CandleColumns::slice(std::size_t at, std::size_t count) {
 Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {}
 
 void warn_of_bare_rows(std::string_view reader, std::string_view taker) {
-    const std::string warning = fill(
+    warn(fill(
         "{} reads the time or an overlay column, and the rows of a frame have neither: it never has a value. {} atoms, "
         "which can have both",
-        reader, taker);
-    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+        reader, taker));
 }
 
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {

@@ -24,6 +24,9 @@ inline constexpr char kDocumentParameters[] =
     "text, *, params=None, base_dir=None, kind=\"auto\", imports=True, import_root=None";
 GivenDocument take_document(Arguments& arguments);
 
+// Warns where no placeholder has one of these names: a misspelt one leaves the default in place.
+void warn_of_unread(std::set<std::string> names, const Json& loaded, DocumentKind kind);
+
 // Raises a SpecError whose message is stated. Its notes say where in the text the fault is, and what helps.
 [[noreturn]] void raise_spec_error(const Refusal& refusal, const WrittenText& written,
                                    std::string_view advice = {});

@@ -1,6 +1,9 @@
 // load_spec(): the text of a document becomes a strategy that runs.
+#include <ranges>
+
 #include "python/src/spec/runs.h"
 #include "python/src/toolkit/json.h"
+#include "spec/document/open_params.h"
 #include "spec/document/written_text.h"
 
 namespace torvex::python {
@@ -56,7 +59,19 @@ GivenDocument take_document(Arguments& arguments) {
     }
     document.kind = *named;
     if (document.loaded.text()) document.advice = "pass the text of a document, not the name of its file";
+    const auto names = document.params | std::views::keys;
+    warn_of_unread({names.begin(), names.end()}, document.loaded, document.kind);
     return document;
+}
+
+void warn_of_unread(std::set<std::string> names, const Json& loaded, DocumentKind kind) {
+    const std::set<std::string> read = open_params(loaded, kind);
+    std::erase_if(names, [&](const std::string& name) { return read.contains(name); });
+    if (names.empty()) return;
+    warn(fill("no placeholder of the document reads `{}`, so its values make no difference. {}",
+              joined(names, "`, `"),
+              read.empty() ? "The document has no placeholders."
+                           : fill("Its placeholders are `{}`.", joined(read, "`, `"))));
 }
 
 Functions load_functions() {
@@ -101,7 +116,7 @@ Functions load_functions() {
             "own. `!buy_and_hold` does neither; `{root: ETH, long: {enter: true}, rebalance_on: !every 5}` does.\n\n"
             "Its `weights` may be an expression, too. That reads the `equity` or the `drawdown` of each child, or of the whole\n"
             "with `{source: portfolio_book}`, and `!slot CHILD_NAME` and `!slot CHILD_INDEX` tell the children apart.\n\n"
-            "`params` gives the placeholders their values; names that the text lacks are ignored. A placeholder may have\n"
+            "`params` gives the placeholders their values; a name that the text lacks gets a warning. A placeholder may have\n"
             "a type and a default: `!param {key: DAYS, type: integer, default: 20}`. `!import` reads files from\n"
             "`base_dir`, or else the current directory, and none outside `import_root`, or else `base_dir`; with\n"
             "`imports=False` it is refused. The keys of a document tell its kind, unless `kind` does: a document without\n"

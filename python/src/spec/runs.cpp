@@ -129,7 +129,9 @@ Functions run_methods() {
             "`montecarlo=MonteCarloConfig()` adds \"montecarlo\", which tells whether the result is more than\n"
             "chance. The strategy then also trades on markets whose bars come in another order, on accounts with the\n"
             "settings of `wallet` but free of costs: that makes the test stricter. It takes as long as all those runs,\n"
-            "and `wallet` has traded before it begins, also where Ctrl-C ends it.")};
+            "and `wallet` has traded before it begins, also where Ctrl-C ends it.\n\n"
+            "Blocks of about ten bars stay together there, and a rule that looks back fewer bars earns as much within\n"
+            "them as before. For its p-value it wants `MonteCarloConfig(scheme=\"iid\")`.")};
 }
 
 }  // namespace torvex::python

@@ -67,11 +67,9 @@ RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last)
              joined(held, ", "));
 }
 
-void RunAccount::warn() const {
+void RunAccount::warn_of_rest() const {
     const double equity = (*wallet_).equity();
-    if (held_.empty() || equity <= 0.0) return;
-    const std::string warning = fill("the run begins with {} only: {}", equity, held_);
-    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+    if (!held_.empty() && equity > 0.0) warn(fill("the run begins with {} only: {}", equity, held_));
 }
 
 Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build) {

@@ -60,7 +60,7 @@ public:
     // refusal where nothing at all is left for it.
     template <class Work>
     auto explaining(Work work) const {
-        warn();
+        warn_of_rest();
         try {
             return work();
         } catch (const PythonError&) {
@@ -70,7 +70,7 @@ public:
     }
 
 private:
-    void warn() const;
+    void warn_of_rest() const;
 
     LentWallet wallet_;
     std::string held_;  // what keeps nearly all of the account from the run, if anything does

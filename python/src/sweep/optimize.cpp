@@ -10,6 +10,7 @@
 #include "python/src/toolkit/json.h"
 #include "python/src/wallet/account_classes.h"
 #include "spec/document/yaml.h"
+#include "sweep/range.h"
 
 namespace torvex::python {
 namespace {
@@ -148,15 +149,9 @@ Json load(const Asked& asked, WrittenText& written) {
     return found("resolving imports: ", written.load("(inline)"));
 }
 
-std::vector<Metric> all_metrics() {
-    std::vector<Metric> metrics;
-    for (std::size_t i = 0; i < kMetrics.size(); ++i) metrics.push_back(Metric(i));
-    return metrics;
-}
 Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::string>>& names) {
-    if (!names || names->empty()) return all_metrics();
     std::vector<Metric> metrics;
-    for (const std::string& name : *names) {
+    for (const std::string& name : names.value_or(std::vector<std::string>())) {
         const Result<Metric> metric = find_metric(name);
         if (!metric) return std::unexpected(metric.error());
         metrics.push_back(*metric);
@@ -167,39 +162,39 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
 // A point that can't be run is named beside the error.
 [[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Grid& grid,
                                 const WrittenText& written) {
-    std::vector<std::string> values;
+    std::vector<std::string> values, ranges;
     if (refusal.point) {
         for (const auto& [name, value] : grid.params(*refusal.point)) {
             values.push_back(fill("{}={}", name, shown_param(value)));
+            const bool is_at_fault = value.text() && refusal.reason.text().contains(*value.text());
+            if (is_at_fault && is_nearly_range(*value.text())) ranges.push_back(*value.text());
         }
     }
     Refusal reason = std::move(refusal.reason).within(place);
     if (!values.empty()) reason = std::move(reason).noting(fill("while processing '{}'", joined(values, ", ")));
+    if (!ranges.empty()) {
+        reason = std::move(reason).noting(
+            fill("`{}` is no range: write `5..10`, or `0.0..1.0:0.25` for steps that are not whole",
+                 joined(ranges, "` and `")));
+    }
     raise_spec_error(reason, written);
 }
 
-bool names_costs(const Asked& asked, const std::optional<RankBy>& best_by, std::span<const Metric> columns) {
-    const auto is_cost = [](const Metric metric) { return metric.row().section() == "costs"; };
-    const bool has_names = asked.metric_names && !asked.metric_names->empty();
-    return (best_by && is_cost(best_by->metric)) || (has_names && std::ranges::any_of(columns, is_cost));
+std::set<std::string> names_given(const Trials& trials) {
+    std::set<std::string> names;
+    for (const Subgrid& subgrid : trials.grid.subgrids()) {
+        for (const auto& [name, value] : subgrid.params(0)) names.insert(name);
+    }
+    if (trials.panel_axis) names.insert(*trials.panel_axis);
+    return names;
 }
 
-// An axis that nothing reads gives rows that are all equal.
-void warn_of_unread(const Trials& trials) {
-    const std::set<std::string> read = open_params(trials.document, trials.kind);
-    std::set<std::string> unread;
-    for (const Subgrid& subgrid : trials.grid.subgrids()) {
-        for (const Axis& axis : subgrid.axes()) unread.insert(axis.name);
-    }
-    if (trials.panel_axis) unread.insert(*trials.panel_axis);
-    std::erase_if(unread, [&](const std::string& name) { return read.contains(name); });
-    if (unread.empty()) return;
-    const std::string warning =
-        fill("no placeholder of the document reads `{}`, so its values make no difference. {}",
-             joined(unread, "`, `"),
-             read.empty() ? "The document has no placeholders."
-                          : fill("Its placeholders are `{}`.", joined(read, "`, `")));
-    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+void warn_of_no_ranking(const Sweep& sweep) {
+    if (!sweep.settings.best_by || sweep.ranked > 0) return;
+    warn(fill(
+        "no point of the grid can be ranked by `{}`, so the rows are in its order and `best` is only the first. A "
+        "point needs a value for at least half of its windows or members, and an account that is never ruined",
+        sweep.settings.best_by->metric.row().key));
 }
 
 Ref optimize(Arguments& arguments) {
@@ -234,22 +229,22 @@ Ref optimize(Arguments& arguments) {
         if constexpr (!std::is_void_v<T>) return std::move(*result);
     };
     if (!kind) found(Status(refuse(fill("unknown strategy kind `{}`", asked.kind))));
-    warn_of_unread(trials);
-    std::vector<Metric> columns = found(metrics_named(asked.metric_names));
+    warn_of_unread(names_given(trials), document, trials.kind);
+    SweepSettings settings{found(metrics_named(asked.metric_names))};
     const RankingRequest ranking{asked.best_by, asked.risk_aversion, std::move(smoothing), asked.shrink};
-    const std::optional<RankBy> best_by = found(ranking.read(trials.grid));
+    settings.best_by = found(ranking.read(trials.grid));
 
     SweepInterrupt interrupt;
     if (!folds) {
-        const bool with_costs = names_costs(asked, best_by, columns);
-        const SweepSettings settings{std::move(columns), best_by, asked.windowed.value_or(0), with_costs};
-        return new_object(SweepResult(
-            found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }))));
+        settings.window = asked.windowed.value_or(0);
+        Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));
+        warn_of_no_ranking(ranked);
+        return new_object(SweepResult(std::move(ranked)));
     }
-    WalkForward walk =
-        found(run_watched(interrupt, [&] { return walk_forward(trials, best_by, *folds, interrupt.stop()); }));
-    if (is_panel) return new_object(PanelWalkForwardResult(std::move(walk), std::move(columns)));
-    return new_object(WalkForwardResult(std::move(walk), std::move(columns)));
+    WalkForward walk = found(run_watched(
+        interrupt, [&] { return walk_forward(trials, settings.best_by, *folds, interrupt.stop()); }));
+    if (is_panel) return new_object(PanelWalkForwardResult(std::move(walk), settings.columns()));
+    return new_object(WalkForwardResult(std::move(walk), settings.columns()));
 }
 
 }  // namespace
@@ -257,28 +252,33 @@ Ref optimize(Arguments& arguments) {
 Functions optimize_functions() {
     return {function<"optimize", kParameters, optimize>(
         "Try a strategy document with many values for what it leaves open, and rank what they earned.\n\n"
-        "    sweep = optimize(\"!ma_crossover {root: BTC, fast: !param FAST, slow: !param SLOW}\", snapshots,\n"
-        "                     grid=[{\"FAST\": [5, 10], \"SLOW\": \"20..60:10\"}], best_by=\"sharpe\")\n"
-        "    sweep.best.values, sweep.best.metrics[\"returns.total_pct\"]\n\n"
+        "    rule = \"!ma_crossover {root: BTC, fast: !param FAST, slow: !param SLOW}\"\n"
+        "    sweep = optimize(rule, snapshots, grid=[{\"FAST\": [5, 10], \"SLOW\": \"20..60:10\"}], best_by=\"sharpe\")\n"
+        "    sweep.best.values, sweep.best.metrics[\"returns.total_pct\"]\n"
+        "    load_spec(rule, params=sweep.best.params).run(PaperWallet(10_000.0), snapshots)\n\n"
         "`text` is a document as `load_spec` takes it, and `snapshots` are bars as its `run` takes them.\n"
         "In a dict of `grid`, lists and ranges are axes, and every value of one is combined with every\n"
         "value of the others; anything else stays. Further dicts add further blocks. `params` are values\n"
         "for all of them.\n\n"
-        "- `best_by` names the metric to rank by, of `metric_names` or any other: \"sharpe\", \"calmar\",\n"
-        "  \"returns.cagr_pct\" or \"drawdown.max_pct\". `help(evaluate_report)` lists them. With `windowed` bars\n"
-        "  each run is judged window by window, and `risk_aversion` is what a deviation between windows\n"
-        "  costs it.\n"
+        "- `best_by` names the metric to rank by, of `metric_names` or any other, such as \"sharpe\" or\n"
+        "  \"drawdown.max_pct\": `help(evaluate_report)` lists them. With `windowed` bars each run is judged\n"
+        "  window by window; a point with a value for less than half of them is not ranked.\n"
+        "  `risk_aversion` is what a deviation between windows, or between the members of a panel,\n"
+        "  costs a point: a whole run of a single stream has none. What `costs` took is told only where\n"
+        "  these names ask for it, since it takes a second run of each point.\n"
         "- `smooth` ranks each point by its neighbours, too: \"box:1\" by those one step away on every\n"
         "  axis, and \"triangle:2\" or \"gaussian:1\" the less the further away. `smooth_scale` says how\n"
         "  far apart values are (\"log\", or \"SLOW:linear\"), `smooth_min_support` from 0 to 1 how much\n"
         "  of a neighbourhood it takes.\n"
         "- `walkforward=(500, 100)` chooses on 500 bars and trades the choice on the 100 that follow,\n"
-        "  over and over. A third number is a gap between them. Without `best_by` every fold takes the\n"
-        "  first point of the grid.\n"
+        "  over and over. A third number is a gap between them, in which nothing is held. Without `best_by`\n"
+        "  every fold takes the first point of the grid. Where one fold follows another, what their\n"
+        "  choices hold differently is traded, and costs what such a trade costs.\n"
         "- `panel` is a dict of several streams of bars in place of `snapshots`. One set of values is\n"
         "  chosen for all; with `shrink=True` each member may depart from it, as far as it has good\n"
-        "  reason. `panel_axis` names the placeholder that stands for each member's key, such as its\n"
-        "  symbol.\n"
+        "  reason. What good reason is shows between windows, so a sweep wants `windowed`, too.\n"
+        "  `panel_axis` names the placeholder that stands for each member's key, such as its symbol.\n"
+        "  Members with less than half the bars of the median one have no say.\n"
         "- `cash`, `leverage`, `max_gross`, `margin_rate`, `maintenance_margin` and `costs` are those of\n"
         "  the account that each run opens, see `PaperWallet`.\n\n"
         "`jobs` is the number of threads, or else as many as there are cores; the result is always the\n"

@@ -5,6 +5,7 @@
 #include "metrics/metrics.h"
 #include "python/src/toolkit/classes.h"
 #include "python/src/toolkit/json.h"
+#include "spec/document/placeholders.h"
 
 namespace torvex::python {
 
@@ -15,6 +16,27 @@ Ref dict_of(const Names& names, Make make) {
     std::size_t i = 0;
     for (const auto& name : names) {
         checked(PyDict_SetItem(dict.get(), to_python(name).get(), to_python(make(i++)).get()));
+    }
+    return dict;
+}
+
+// What a point sets of the columns, with None for what it leaves open.
+inline Ref values_in(const std::vector<std::string>& columns, const Params& params) {
+    return dict_of(columns, [&](std::size_t i) {
+        const auto set = params.find(columns[i]);
+        return set == params.end() ? Json() : set->second;
+    });
+}
+
+// What `load_spec` takes for each of the members that trade any point: its own key, and the values of the point.
+template <class Found, class Traded>
+Ref member_params_of(const Found& found, Traded point_of) {
+    Ref dict = Ref::owned(PyDict_New());
+    for (std::size_t member = 0; member < found.members.size(); ++member) {
+        Params params = found.keys[member];
+        params.merge(found.grid.params(point_of(member)));
+        checked(
+            PyDict_SetItem(dict.get(), to_python(found.members[member]).get(), to_python(Json(params)).get()));
     }
     return dict;
 }

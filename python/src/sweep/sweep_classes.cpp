@@ -1,83 +1,87 @@
 #include "python/src/sweep/sweep_classes.h"
 
+#include <ranges>
+
 #include "python/src/sweep/results.h"
 #include "python/src/sweep/score_classes.h"
 
 namespace torvex::python {
 namespace {
 
+// What only some sweeps have of each point or member.
+template <class T>
+T of_place(const std::vector<T>& values, std::size_t place) {
+    return values.empty() ? T() : values[place];
+}
+
 // --- SweepRow ---------------------------------------------------------------------------------------------
 
-const std::vector<Metric>& columns_of(const SweepRow& row) { return row.sweep->settings.columns; }
 std::vector<std::string_view> keys_of(const SweepRow& row) {
     std::vector<std::string_view> keys;
-    for (const Metric metric : columns_of(row)) keys.push_back(metric.row().key);
+    for (const Metric metric : row.heads->columns) keys.push_back(metric.row().key);
     return keys;
 }
-bool is_pooled(const SweepRow& row) { return !row.sweep->members.empty(); }
-bool is_windowed(const SweepRow& row) { return row.sweep->settings.window > 0; }
+bool is_pooled(const SweepRow& row) { return !row.heads->members.empty(); }
+bool is_windowed(const SweepRow& row) { return !row.judgement.windows.empty(); }
 
-Ref values(const SweepRow& row) {
-    const std::vector<std::optional<Json>> values = row.sweep->grid.row(row.point);
-    return dict_of(row.sweep->grid.columns(), [&](std::size_t i) { return values[i]; });
-}
+Ref values(const SweepRow& row) { return values_in(row.heads->names, row.point.params()); }
+Json params(const SweepRow& row) { return row.point.params(); }
 
 Ref metrics(const SweepRow& row) {
     return dict_of(keys_of(row), [&](std::size_t i) {
-        const auto pooled = row.sweep->pooled(row.point, columns_of(row)[i]);
+        const auto pooled = row.judgement.pooled(row.heads->columns[i]);
         return pooled ? MaybeReal(pooled->value.mean) : MaybeReal();
     });
 }
 Ref metrics_support(const SweepRow& row) {
     if (!is_pooled(row)) return none();
     return dict_of(keys_of(row), [&](std::size_t i) {
-        const auto pooled = row.sweep->pooled(row.point, columns_of(row)[i]);
+        const auto pooled = row.judgement.pooled(row.heads->columns[i]);
         return pooled ? tuple_of(pooled->defined, pooled->members) : none();
     });
 }
 
+// The documents of a member's windows, as far as they were kept.
+Ref windows_of(const SweepRow& row, std::size_t member) {
+    const std::vector<Metric>& columns = row.heads->window_columns;
+    const std::vector<MaybeReal>& values = row.judgement.windows[member];
+    return list_of(values.size() / columns.size(), [&](std::size_t window) {
+        Metrics document;
+        for (std::size_t i = 0; i < columns.size(); ++i) {
+            document[columns[i]] = values[window * columns.size() + i];
+        }
+        return to_python(document);
+    });
+}
 Ref metrics_panel(const SweepRow& row) {
     if (!is_pooled(row)) return none();
-    const std::vector<Judgement>& members = row.sweep->judgements[row.point];
-    return dict_of(row.sweep->members, [&](std::size_t i) { return members[i].metrics; });
+    return dict_of(row.heads->members, [&](std::size_t i) { return row.judgement.documents[i]; });
 }
 Ref metrics_panel_windowed(const SweepRow& row) {
     if (!is_pooled(row) || !is_windowed(row)) return none();
-    const std::vector<Judgement>& members = row.sweep->judgements[row.point];
-    return dict_of(row.sweep->members, [&](std::size_t i) {
-        const std::vector<WindowMetrics>& windows = members[i].windows;
-        return list_of(windows.size(), [&](std::size_t window) { return to_python(windows[window].metrics); });
-    });
+    return dict_of(row.heads->members, [&](std::size_t i) { return windows_of(row, i); });
 }
 Ref metrics_windowed(const SweepRow& row) {
-    if (is_pooled(row) || !is_windowed(row)) return none();
-    const std::vector<Judgement>& windows = row.sweep->judgements[row.point];
-    return list_of(windows.size(), [&](std::size_t i) { return to_python(windows[i].metrics); });
+    return is_pooled(row) || !is_windowed(row) ? none() : windows_of(row, 0);
 }
 
-// What only some sweeps have of each point.
-template <class T>
-T of_point(const std::vector<T>& points, std::size_t point) {
-    return points.empty() ? T() : points[point];
-}
-MaybeReal smoothed(const SweepRow& row) { return of_point(row.sweep->smoothed, row.point).value; }
-MaybeReal support(const SweepRow& row) { return of_point(row.sweep->smoothed, row.point).support; }
-std::optional<DemeanedScore> demeaned(const SweepRow& row) { return of_point(row.sweep->demeaned, row.point); }
+MaybeReal smoothed(const SweepRow& row) { return row.smoothed.value; }
+MaybeReal support(const SweepRow& row) { return row.smoothed.support; }
 
-std::optional<std::uint64_t> ruin_bar(const SweepRow& row) { return row.sweep->ruin_bar(row.point); }
+std::optional<std::uint64_t> ruin_bar(const SweepRow& row) { return row.judgement.ruin_bar(); }
 bool ruined(const SweepRow& row) { return ruin_bar(row).has_value(); }
 
 std::string write_row(const SweepRow& row) {
-    return fill("SweepRow(axes={}, metrics={})", row.sweep->grid.columns().size(), columns_of(row).size());
+    return fill("SweepRow(axes={}, metrics={})", row.heads->names.size(), row.heads->columns.size());
 }
 
 // --- Sweep ------------------------------------------------------------------------------------------------
 
-const std::vector<std::string>& columns(const SweepResult& result) { return result.sweep->grid.columns(); }
-Ref metric_columns(const SweepResult& result) { return pairs_of(result.sweep->settings.columns); }
+const std::vector<std::string>& columns(const SweepResult& result) { return result.heads->names; }
+Ref metric_columns(const SweepResult& result) { return pairs_of(result.heads->columns); }
 
 Ref best(const SweepResult& result) {
-    return result.sweep->settings.best_by && !result.rows.empty() ? result.rows.front() : none();
+    return result.sweep.settings.best_by && !result.rows.empty() ? result.rows.front() : none();
 }
 
 // The members that chose a point, with their names.
@@ -89,28 +93,34 @@ std::vector<std::pair<std::string_view, std::size_t>> choices_of(const Sweep& sw
     return choices;
 }
 Ref member_winners(const SweepResult& result) {
-    Ref winners = Ref::owned(PyDict_New());
-    for (const auto& [member, point] : choices_of(*result.sweep)) {
-        checked(PyDict_SetItem(winners.get(), to_python(member).get(), values({result.sweep, point}).get()));
-    }
-    return winners;
+    const auto choices = choices_of(result.sweep);
+    return dict_of(choices | std::views::keys, [&](std::size_t i) {
+        return values_in(columns(result), result.sweep.grid.params(choices[i].second));
+    });
 }
 std::vector<std::string_view> departed(const SweepResult& result) {
-    const Sweep& sweep = *result.sweep;
+    const Sweep& sweep = result.sweep;
     std::vector<std::string_view> departed;
     for (const auto& [member, point] : choices_of(sweep)) {
-        if (sweep.grid.row(point) != sweep.grid.row(sweep.rows.front())) departed.push_back(member);
+        if (sweep.grid.params(point) != sweep.grid.params(sweep.rows.front())) departed.push_back(member);
     }
     return departed;
 }
+Ref member_params(const SweepResult& result) {
+    const Sweep& sweep = result.sweep;
+    if (!sweep.settings.best_by) return Ref::owned(PyDict_New());
+    return member_params_of(sweep, [&](std::size_t member) {
+        return of_place(sweep.choices, member).value_or(sweep.rows.front());
+    });
+}
 
-std::optional<std::size_t> plateau(const SweepResult& result) { return result.sweep->plateau; }
-std::optional<PanelShrinkage> shrinkage(const SweepResult& result) { return result.sweep->shrinkage; }
+std::optional<std::size_t> plateau(const SweepResult& result) { return result.sweep.plateau; }
+std::optional<PanelShrinkage> shrinkage(const SweepResult& result) { return result.sweep.shrinkage; }
 bool shrunk(const SweepResult& result) {
-    return result.sweep->settings.best_by && result.sweep->settings.best_by->shrink;
+    return result.sweep.settings.best_by && result.sweep.settings.best_by->shrink;
 }
 std::optional<double> independent_searches(const SweepResult& result) {
-    const std::optional<PanelBreadth>& searches = result.sweep->searches;
+    const std::optional<PanelBreadth>& searches = result.sweep.searches;
     return searches ? std::optional(searches->effective) : std::nullopt;
 }
 
@@ -120,8 +130,16 @@ std::string write_sweep(const SweepResult& result) {
 
 }  // namespace
 
-SweepResult::SweepResult(Sweep result) : sweep(std::make_shared<const Sweep>(std::move(result))) {
-    for (const std::size_t point : sweep->rows) rows.push_back(new_object(SweepRow{sweep, point}));
+SweepResult::SweepResult(Sweep found) : sweep(std::move(found)) {
+    heads = std::make_shared<const RowHeads>(RowHeads{sweep.grid.columns(), sweep.settings.columns(),
+                                                      sweep.settings.window_columns(), sweep.members});
+    for (const std::size_t point : sweep.rows) {
+        rows.push_back(new_object(SweepRow{heads, sweep.grid.point(point), std::move(sweep.judgements[point]),
+                                           of_place(sweep.smoothed, point), of_place(sweep.demeaned, point)}));
+    }
+    sweep.judgements = {};
+    sweep.smoothed = {};
+    sweep.demeaned = {};
 }
 
 template <>
@@ -142,21 +160,31 @@ const ClassRow& class_row<SweepRow>() {
                  "support",
                  "Under `smooth=`, how much of a full neighbourhood was there: 1 for a row in the midst of\n"
                  "others, less at an edge."),
-             property<demeaned>("demeaned",
-                                "The score over a panel once each member's own level is taken away, as a\n"
-                                "`DemeanedScore`."),
-             property<values>("values",
-                              "The values, by the names of the sweep's columns; None where it has none."),
+             property<&SweepRow::demeaned>(
+                 "demeaned",
+                 "The score over a panel once each member's own level is taken away, as a\n"
+                 "`DemeanedScore`."),
+             property<params>(
+                 "params",
+                 "All that the row sets, as `load_spec` takes it: `load_spec(text, params=row.params)`\n"
+                 "trades what the row did."),
+             property<values>(
+                 "values",
+                 "The values by the names of the sweep's columns, to compare rows; None where it has none."),
              property<metrics>(
                  "metrics",
                  "The metrics, by their keys. Those of several windows or members are means over all that\n"
                  "have them."),
              property<metrics_panel>("metrics_panel", "Of a panel, the document of each member's run."),
-             property<metrics_panel_windowed>("metrics_panel_windowed",
-                                              "Of a panel with `windowed=`, those of each member's windows."),
+             property<metrics_panel_windowed>(
+                 "metrics_panel_windowed",
+                 "Of a panel with `windowed=`, what `metrics_windowed` has, for each member."),
              property<metrics_support>(
                  "metrics_support", "Of a panel, how many members have each metric, and how many there are."),
-             property<metrics_windowed>("metrics_windowed", "With `windowed=`, the document of each window.")},
+             property<metrics_windowed>(
+                 "metrics_windowed",
+                 "With `windowed=`, the document of each window, with the metrics that `best_by=` and\n"
+                 "`metric_names=` name; with all where neither was given.")},
         .slots = {repr<write_row>()},
     };
     return row;
@@ -181,6 +209,10 @@ const ClassRow& class_row<SweepResult>() {
              property<member_winners>(
                  "member_winners",
                  "Under `shrink=`, the values that each member of the panel would choose itself."),
+             property<member_params>(
+                 "member_params",
+                 "Of a ranked panel, what `load_spec` takes to trade each member: the values that it would\n"
+                 "choose under `shrink=`, or else the best row's, and its key where `panel_axis=` wants it."),
              property<shrinkage>("shrinkage",
                                  "Of a panel, whether its members want the same, as a `PanelShrinkage`."),
              property<plateau>(

@@ -6,16 +6,26 @@
 
 namespace torvex::python {
 
-// One point of a grid, in a sweep that lives as long as any of its rows.
+// What the rows of a sweep have in common. It is little: a row that somebody keeps keeps no other.
+struct RowHeads {
+    std::vector<std::string> names;  // of what differs between the points
+    std::vector<Metric> columns, window_columns;
+    std::vector<std::string> members;  // of a panel
+};
+
 struct SweepRow {
-    std::shared_ptr<const Sweep> sweep;
-    std::size_t point;
+    std::shared_ptr<const RowHeads> heads;
+    GridPoint point;
+    Judgement judgement;
+    SmoothedKey smoothed;
+    std::optional<DemeanedScore> demeaned;
 };
 
 struct SweepResult {
-    explicit SweepResult(Sweep result);
+    explicit SweepResult(Sweep found);
 
-    std::shared_ptr<const Sweep> sweep;
+    Sweep sweep;  // without what its rows took
+    std::shared_ptr<const RowHeads> heads;
     std::vector<Ref> rows;
 };
 

@@ -18,6 +18,7 @@ template <class Fold>
 struct Of {
     static std::uint64_t number(const Fold& fold) { return fold.fold; }
     static Ref values(const Fold& fold) { return values_of(*fold.walk, fold->winner); }
+    static Json params(const Fold& fold) { return fold.walk->grid.params(fold->winner); }
     static Ref in_sample(const Fold& fold) { return range(fold->range.in_sample); }
     static Ref out_of_sample(const Fold& fold) { return range(fold->range.out_of_sample); }
     static MaybeReal smoothed(const Fold& fold) { return fold->smoothed ? fold->smoothed->value : MaybeReal(); }
@@ -26,8 +27,7 @@ struct Of {
     }
 
     static Ref values_of(const WalkForward& walk, std::size_t point) {
-        const std::vector<std::optional<Json>> values = walk.grid.row(point);
-        return dict_of(walk.grid.columns(), [&](std::size_t i) { return values[i]; });
+        return values_in(walk.grid.columns(), walk.grid.params(point));
     }
     static Ref range(const BarRange& range) { return tuple_of(range.start, range.end); }
     static std::string written_ranges(const Fold& fold) {
@@ -76,6 +76,9 @@ Ref member_winners(const PanelFold& fold) {
     }
     return winners;
 }
+Ref member_params(const PanelFold& fold) {
+    return member_params_of(*fold.walk, [&](std::size_t member) { return fold->traded_by(member); });
+}
 std::vector<std::string> departed(const PanelFold& fold) {
     std::vector<std::string> departed;
     for (std::size_t member = 0; member < fold->choices.size(); ++member) {
@@ -98,7 +101,7 @@ struct Whole {
     static std::uint64_t oos_bars(const Result& result) { return result.walk->sizes.out_of_sample; }
     static std::uint64_t embargo_bars(const Result& result) { return result.walk->sizes.embargo; }
     static std::uint64_t prefix_skip(const Result& result) { return result.walk->clock.skipped(); }
-    static double cash(const Result& result) { return result.walk->composites.front().cash(); }
+    static double cash(const Result& result) { return result.walk->composites.front().initial_equity; }
     static std::string written_sizes(const Result& result) {
         return fill("is={}, oos={}, embargo={}", is_bars(result), oos_bars(result), embargo_bars(result));
     }
@@ -121,14 +124,11 @@ struct Whole {
     }
 };
 
-Ref list_of_equity(const Composite& composite) {
-    return list_of(composite.equity().size(), [&](std::size_t i) { return to_python(composite.equity()[i]); });
-}
-Ref composite_equity(const WalkForwardResult& result) {
-    return list_of_equity(result.walk->composites.front());
+const std::vector<double>& composite_equity(const WalkForwardResult& result) {
+    return result.walk->composites.front().equity_curve;
 }
 std::vector<BarFill> composite_fills(const WalkForwardResult& result) {
-    return result.walk->composites.front().fills();
+    return result.walk->composites.front().fills;
 }
 Metrics composite_metrics(const WalkForwardResult& result) { return result.walk->judged.front(); }
 std::string write_result(const WalkForwardResult& result) {
@@ -141,11 +141,12 @@ std::string write_result(const WalkForwardResult& result) {
 const std::string& member(const MemberComposite& composite) {
     return composite.walk->members[composite.member];
 }
-Ref equity(const MemberComposite& composite) { return list_of_equity(*composite.operator->()); }
-std::vector<BarFill> fills(const MemberComposite& composite) { return composite->fills(); }
+const std::vector<double>& equity(const MemberComposite& composite) { return composite->equity_curve; }
+std::vector<BarFill> fills(const MemberComposite& composite) { return composite->fills; }
 Metrics metrics(const MemberComposite& composite) { return composite.walk->judged[composite.member]; }
 std::string write_composite(const MemberComposite& composite) {
-    return fill("MemberComposite(member={}, bars={})", quoted(member(composite)), composite->equity().size());
+    return fill("MemberComposite(member={}, bars={})", quoted(member(composite)),
+                composite->equity_curve.size());
 }
 
 const std::vector<std::string>& members(const PanelWalkForwardResult& result) { return result.walk->members; }
@@ -211,6 +212,7 @@ const ClassRow& class_row<WalkForwardFold>() {
         .properties =
             {property<Fold::number>("fold", "The number of the fold; the first is 0."),
              property<Fold::values>("values", "The values that won, by the names of the result's columns."),
+             property<Fold::params>("params", "All that the winner sets, as `load_spec` takes it."),
              property<Fold::in_sample>("is_range", "The bars that the fold chose on, as `(start, end)`."),
              property<Fold::out_of_sample>("oos_range", "The bars that it then traded."),
              property<is_metrics>("is_metrics", "What the winner was worth on the bars that it was chosen on."),
@@ -237,8 +239,8 @@ const ClassRow& class_row<WalkForwardResult>() {
                  "composite_equity", "What an account was worth that traded each fold's winner out of sample."),
              property<composite_fills>(
                  "composite_fills",
-                 "What it filled. A fold carries the positions that its winner had already, and\n"
-                 "leaves those that it still has: neither is a fill."),
+                 "What it filled. Where one fold follows another it trades what their winners hold\n"
+                 "differently, at the closes before the first bar of the second."),
              property<composite_metrics>("composite_metrics",
                                          "The metrics of that account, as `evaluate_report` gives them.")}),
         .slots = list_slots<&WalkForwardResult::folds, write_result>(),
@@ -258,6 +260,7 @@ const ClassRow& class_row<PanelFold>() {
         .properties =
             {property<Fold::number>("fold", "The number of the fold; the first is 0."),
              property<Fold::values>("values", "The winning parameter set, as `{axis: value}`."),
+             property<Fold::params>("params", "All that the winner sets, as `load_spec` takes it."),
              property<Fold::in_sample>("is_range",
                                        "In-sample range on the panel's shared clock, `(start, end)`."),
              property<Fold::out_of_sample>("oos_range",
@@ -273,6 +276,10 @@ const ClassRow& class_row<PanelFold>() {
                  "Under `shrink=`, whether the members wanted the same in this fold, as far as its\n"
                  "own bars tell."),
              property<member_winners>("member_winners", "Under `shrink=`, the values that each member traded."),
+             property<member_params>(
+                 "member_params",
+                 "What `load_spec` takes to trade each member as the fold did, with its key where `panel_axis=`\n"
+                 "wants it."),
              property<departed>("departed", "The members that traded other values than the fold's own."),
              property<Fold::smoothed>(
                  "is_smoothed",

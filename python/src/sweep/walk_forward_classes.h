@@ -19,7 +19,7 @@ struct MemberComposite {
     std::shared_ptr<const WalkForward> walk;
     std::size_t member;
 
-    const Composite* operator->() const { return &walk->composites[member]; }
+    const RunReport* operator->() const { return &walk->composites[member]; }
 };
 
 struct WalkForwardResult {

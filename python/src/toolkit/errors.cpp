@@ -66,6 +66,8 @@ void add_note(const std::string& note) {
     restore_exception(std::move(exception));
 }
 
+void warn(const std::string& text) { checked(PyErr_WarnEx(PyExc_UserWarning, text.c_str(), 1)); }
+
 void raise(PyObject* type, std::string_view message) {
     set_error(type, message);
     throw PythonError();

@@ -18,6 +18,10 @@ namespace torvex::python {
 // Adds one to the error that the interpreter holds.
 void add_note(const std::string& note);
 
+// Tells the caller what he may not have meant, by a UserWarning at the line that called the module. Where he has warnings
+// raised as errors it throws, so warn before anything has changed.
+void warn(const std::string& text);
+
 // The value of a result, or a ValueError with the refusal's text.
 template <class T>
 T value_or_raise(Result<T> result) {

@@ -189,11 +189,10 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
 std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
     std::vector<Fill> filled;
     store(bars);
-    HoldingCharges charges;
-    holding_costs_.charge(desk_, fed_, ask_parts_ ? &charges : nullptr);
+    holding_costs_.charge(desk_, fed_, ask_parts_ ? &charges_ : nullptr);
     fill_market_orders(desk_, fed_, filled);
     Parts parts;
-    if (ask_parts_) parts = ask_parts_(charges, std::exchange(filled, {}));
+    if (ask_parts_) parts = ask_parts_(charges_, std::exchange(filled, {}));
     Exposure exposure(desk_.account, Mark::close);
     fill_protective_orders(desk_, fed_, parts, exposure, filled);
     fill_limits(desk_, fed_, exposure, filled);

@@ -2,25 +2,14 @@
 
 #include <algorithm>
 
+#include "wallet/costs/deal.h"
+
 namespace torvex {
 namespace {
 
-// What the market asks for a trade.
-struct Deal {
-    double price;
-    double commission;
-};
-
 Deal priced(const Desk& desk, const Execution& order, double traded) {
-    const TradingCosts& costs = desk.costs_of(order.symbol);
     const Candle& bar = desk.account.bars.find(order.symbol)->bar;
-    const Side side = traded > 0.0 ? Side::buy : Side::sell;
-    const double units = std::fabs(traded);
-    // A limit order waits for its price instead of taking the market's.
-    const double half_spread = order.kind == OrderKind::limit ? 0.0 : costs.spread.half_spread(order.price);
-    const double quoted = order.price + toward(side, half_spread);
-    const double price = costs.slippage.adjust(quoted, units, side, order.kind, bar);
-    return {price, costs.commission.commission(units * price, units)};
+    return Deal::of(desk.costs_of(order.symbol), order.price, traded, order.kind, bar);
 }
 
 std::optional<WalletError> untradable(const Desk& desk, const Execution& order, double traded) {

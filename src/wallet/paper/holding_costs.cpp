@@ -39,6 +39,7 @@ void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* 
     Account& account = desk.account;
     const std::optional<double> year_fraction = elapsed(desk, account.last_bar_time);
     double charge = 0.0, users = 0.0;
+    if (told) told->rates.clear(), told->interest = 0.0;
     if (!account.positions.empty() || account.run) {
         const auto carry_of = [&](const Fed& symbol) {
             return carry(desk, symbol, year_fraction, users, told);
@@ -74,10 +75,11 @@ std::optional<double> HoldingCosts::elapsed(const Desk& desk, std::optional<std:
 
 double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users,
                            HoldingCharges* told) {
+    const CarryModel& model = desk.costs_of(*fed.symbol).carry;
+    if (std::holds_alternative<NoCarry>(model)) return 0.0;
     const double held = desk.account.position(*fed.symbol), own = desk.own(*fed.symbol);
     const bool is_held = held != 0.0 || own != 0.0;
     if (!is_held && !told) return 0.0;  // the owners of a run may hold a symbol against each other
-    const CarryModel& model = desk.costs_of(*fed.symbol).carry;
     std::optional<double> rate;
     if (model.column()) {
         const Sample* sample = samples_.find(*fed.symbol);

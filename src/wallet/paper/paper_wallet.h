@@ -86,6 +86,7 @@ private:
     HoldingCosts holding_costs_;
     std::vector<Fed> fed_;  // the bar being fed, each symbol once
     AskParts ask_parts_;
+    HoldingCharges charges_;  // for its question
 };
 
 }  // namespace torvex

@@ -45,8 +45,7 @@ TEST(Grid, CountsItsPointsWithoutHoldingThem) {
     EXPECT_EQ(grid.columns(), (std::vector<std::string>{"FAST", "MODE", "SAME", "SLOW"}));
     // The last axis by name turns fastest.
     EXPECT_EQ(Json(grid.params(4)).write(), R"({"FAST":5,"MODE":"a","SLOW":25})");
-    EXPECT_EQ(grid.row(4), (std::vector<std::optional<Json>>{5, "a", std::nullopt, 25}));
-    EXPECT_EQ(grid.row(6), (std::vector<std::optional<Json>>{std::nullopt, "b", 1, 7}));
+    EXPECT_EQ(Json(grid.point(6).params()).write(), R"({"MODE":"b","SAME":1,"SLOW":7})");
 }
 
 TEST(Axis, HasDistancesBetweenNumbersAlone) {

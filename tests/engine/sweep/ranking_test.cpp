@@ -26,12 +26,31 @@ TEST(Scores, ChargeTheSpreadOfAPointAgainstIt) {
     EXPECT_EQ(spoken({{none, 100}}).key(0, Better::lower, 0.5), none);
 }
 
-TEST(Scores, LeaveOutWhatIsTooShortAndWhoWasRuined) {
-    EXPECT_EQ(spoken({{2.0, 101}, {-123.0, 50}}).key(0, Better::higher, 0), 2.0);
-    EXPECT_EQ(spoken({{2.0, 101}, {4.0, 51}}).key(0, Better::higher, 0), 3.0);
+TEST(Scores, LeaveOutWhatIsShortBesideTheMedianAndWhoWasRuined) {
+    const auto key = [](std::vector<std::pair<MaybeReal, std::uint64_t>> voices) {
+        return spoken(std::move(voices)).key(0, Better::higher, 0);
+    };
+    EXPECT_EQ(key({{2.0, 101}, {4.0, 101}, {-123.0, 50}}), 3.0);
+    EXPECT_EQ(key({{2.0, 101}, {4.0, 101}, {9.0, 51}}), 5.0);
+    EXPECT_EQ(key({{2.0, 100}, {-123.0, 20}}), 2.0);
+    EXPECT_EQ(key({{9.0, 1000}, {3.0, 400}, {3.0, 400}, {5.0, 400}, {-123.0, 0}}), 5.0);
     Scores ruined = spoken({{2.0, 101}, {9.0, 2}});
     ruined.ruin(0, 1);
     EXPECT_EQ(ruined.key(0, Better::higher, 0), none);
+}
+
+// One lucky day in twenty windows has a Sharpe ratio that nobody reaches who trades in all of them.
+TEST(Scores, AreNothingWhereMostHaveNone) {
+    EXPECT_EQ(spoken({{9.0, 100}, {none, 100}, {none, 100}}).key(0, Better::higher, 0), none);
+    EXPECT_EQ(spoken({{9.0, 100}, {none, 100}, {none, 20}}).key(0, Better::higher, 0), 9.0);
+
+    Scores scores(2, {{90, {30, 30, 30}}, {90, {}}, {90, {}}});
+    std::ranges::copy(std::array<MaybeReal, 4>{0.5, none, 9.0, none}, scores.of(0, 0).begin());
+    scores.of(0, 1)[0] = 1.0;
+    scores.of(1, 2)[0] = 9.0;
+    const ScoreTable table = scores.table();
+    EXPECT_EQ(table.cell(0, 0), std::vector{0.5});
+    EXPECT_EQ(table.populated(), 2u);
 }
 
 TEST(Scores, FillATableWithWhatWasMeasuredByParts) {

@@ -69,7 +69,8 @@ TEST(Smoothing, MeasuresEachAxisByItsOwnSpacing) {
     EXPECT_DOUBLE_EQ(support({1, 100, 101, 102}, *AxisScales::parse("A:index")), 2);
     const Grid grid = grid_of({{"A", Json::List{0, 1, 2}}});
     EXPECT_TRUE(
-        smoothed(grid, std::vector<MaybeReal>(3), by("box", 0, *AxisScales::parse("log")))
+        by("box", 0, *AxisScales::parse("log"))
+            .check(grid)
             .error()
             .text()
             .starts_with("--smooth-scale pins axis `A` to `log`, but it contains a non-positive value"));

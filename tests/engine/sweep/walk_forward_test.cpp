@@ -8,6 +8,9 @@ namespace {
 
 const Params axes = {{"FAST", "2..5"}, {"SLOW", Json::List{6, 12, 24}}};
 const RankBy by_sharpe{"risk_adjusted.sharpe"};
+const char* const both_sides =
+    "{root: BTC, long: {enter: !gt {lhs: !sma {period: !param FAST}, rhs: !sma {period: !param SLOW}}}, "
+    "short: {enter: !lt {lhs: !sma {period: !param FAST}, rhs: !sma {period: !param SLOW}}}}";
 
 WalkForward walked(const Trials& trials, const std::optional<RankBy>& best_by, FoldSizes sizes = {100, 50}) {
     SearchResult<WalkForward> result = walk_forward(trials, best_by, sizes, nobody_stops);
@@ -59,28 +62,81 @@ TEST(WalkForward, StitchesWhatItsWinnersEarned) {
     const std::vector<Snapshot> bars = walk(500, 1);
     const Trials trials = trials_over(bars, axes);
     const WalkForward walk = walked(trials, by_sharpe, {100, 50, 5});
-    const std::span<const double> equity = walk.composites[0].equity();
-    const std::vector<double> returns = per_bar_returns(equity, 1.0);
+    const std::vector<double> returns = per_bar_returns(walk.composites[0].equity_curve, 1.0);
     std::size_t bar = 0;
-    double trades = 0, exposed = 0;
+    double exposed = 0;
     for (const FoldResult& fold : walk.folds) {
         const RunReport report = *trials.run({fold.winner, 0}, nobody_stops);
         const std::vector<double> of_run = per_bar_returns(report.equity_curve, 1.0);
         const auto [start, end] = fold.range.out_of_sample;
         for (std::size_t i = start; i < end; ++i) EXPECT_NEAR(returns[bar++], of_run[i], 1e-12);
-        trades += *(*fold.out_of_sample[0])["trades.total"];
         exposed += *(*fold.out_of_sample[0])["trades.exposure_pct"] * static_cast<double>(end - start);
     }
-    EXPECT_EQ(bar, equity.size());
+    EXPECT_EQ(bar, returns.size());
     // A rule that only buys has no short trade, wherever one fold follows another.
-    EXPECT_GT(trades, 10);
-    EXPECT_EQ(walk.judged[0]["trades.total"], trades);
+    EXPECT_GT(*walk.judged[0]["trades.total"], 10.0);
     EXPECT_EQ(walk.judged[0]["trades.short_trades"], 0.0);
     EXPECT_DOUBLE_EQ(*walk.judged[0]["trades.exposure_pct"], exposed / static_cast<double>(bar));
-    // With all that is bought at what the composite could pay for it.
-    for (const BarFill& fill : walk.composites[0].fills()) {
-        EXPECT_LE(fill.fill.units * fill.fill.price, equity[fill.bar] * 1.05);
+}
+
+// Whoever trades what a composite has filled, at its prices and commissions, has what it is worth on every bar: nothing
+// is held that was not bought, and no costs are left out.
+TEST(WalkForward, IsWhatAnAccountWouldHaveThatTradedItsFills) {
+    const std::vector<Snapshot> bars = walk(500, 1);
+    Trials trials = trials_over(bars, axes, both_sides);
+    const auto expect_books = [&](FoldSizes sizes, double tolerance) {
+        const WalkForward walk = walked(trials, by_sharpe, sizes);
+        const RunReport& composite = walk.composites[0];
+        auto fill = composite.fills.begin();
+        double cash = composite.initial_equity, held = 0;
+        std::size_t i = 0;
+        for (const FoldResult& fold : walk.folds) {
+            for (std::uint64_t bar = fold.range.out_of_sample.start; bar < fold.range.out_of_sample.end;
+                 ++bar, ++i) {
+                for (; fill != composite.fills.end() && fill->bar == i; ++fill) {
+                    held += fill->fill.signed_units();
+                    cash -= fill->fill.signed_units() * fill->fill.price + fill->fill.commission;
+                }
+                const double close = bars[bar].bar_of(Symbol("BTC"))->close;
+                ASSERT_NEAR((cash + held * close) / composite.equity_curve[i], 1.0, tolerance) << i;
+            }
+        }
+        EXPECT_GT(*walk.judged[0]["trades.total"], 10.0);
+    };
+    expect_books({100, 20}, 1e-9);
+    trials.account.costs.spread.default_model = FixedBpsSpread{20};
+    trials.account.costs.commission.default_model = PercentageCommission{0.01};
+    expect_books({100, 20}, 1e-9);
+    expect_books({100, 20, 5}, 1e-9);
+    trials.account.cash = 1000;
+    trials.account.costs.commission.default_model = FixedCommission{3};
+    expect_books({100, 20}, 1e-3);
+}
+
+// The run has become rich before the first fold, and hardly feels a fee there. Whoever starts there does.
+TEST(WalkForward, PaysFixedFeesInFull) {
+    std::vector<Snapshot> bars;
+    for (int day = -150; day < 0; ++day) {
+        const double price = 100.0 * std::pow(1.03, day);
+        bars.emplace_back().push(Symbol("BTC"), {}, {Candle{price, price, price, price, 1.0}, {}, {}});
     }
+    const std::vector<Snapshot> after = walk(500, 1);
+    bars.insert(bars.end(), after.begin(), after.end());
+    Trials trials = trials_over(bars, {{"FAST", 2}, {"SLOW", 6}}, both_sides);
+    trials.account.cash = 1000;
+    trials.account.costs.commission.default_model = FixedCommission{3};
+    const WalkForward walk = walked(trials, by_sharpe, {150, 100});
+
+    const std::uint64_t ready = walk.folds[0].range.out_of_sample.start - 6;
+    Trials fresh =
+        trials_over({{"", Market(std::span(bars).subspan(ready))}}, {{"FAST", 2}, {"SLOW", 6}}, both_sides);
+    fresh.account = trials.account;
+    const RunReport account = *fresh.run({0, 0}, nobody_stops);
+    EXPECT_NEAR(walk.composites[0].equity_curve.back() / account.equity_curve.back(), 1.0, 0.01);
+    // And so does the choice, which is one between accounts that begin with their fold.
+    const std::uint64_t first = walk.folds[0].range.out_of_sample.size();
+    EXPECT_NEAR(1.0 + *(*walk.folds[0].out_of_sample[0])["returns.total"],
+                account.equity_curve[first + 5] / 1000.0, 0.01);
 }
 
 TEST(WalkForward, WithoutARankingTakesTheFirstPoint) {
@@ -155,24 +211,34 @@ TEST(PanelWalkForward, ChoosesForAllMembersThatAreThere) {
     // As long as there is one member, it is the walk of that one.
     const WalkForward alone = walked(trials_over(panel.btc, axes), by_sharpe);
     EXPECT_EQ(walk.folds[0].winner, alone.folds[0].winner);
-    EXPECT_EQ(walk.composites[0].equity().size(), alone.composites[0].equity().size());
-    EXPECT_EQ(walk.composites[1].equity().size(), 250u - 24u);
+    EXPECT_EQ(walk.composites[0].equity_curve.size(), alone.composites[0].equity_curve.size());
+    EXPECT_EQ(walk.composites[1].equity_curve.size(), 250u - 24u);
     EXPECT_TRUE(walk.shrinkage);
     EXPECT_EQ(walk.breadth()->members, 2u);
 }
 
+// One member rises and the other falls, so that one of them loses by whatever is best for both.
 TEST(PanelWalkForward, LetsMembersTradeTheirOwnChoice) {
-    const Panel panel;
+    std::vector<Snapshot> up = walk(400, 3), down = up;
+    for (std::size_t i = 0; i < up.size(); ++i) {
+        for (auto& [bars, growth] : {std::pair(&up, 1.01), std::pair(&down, 0.99)}) {
+            Candle& bar = *(*bars)[i].own_entries()[0].atom.candle;
+            for (double* price : {&bar.open, &bar.high, &bar.low, &bar.close}) *price *= std::pow(growth, i);
+        }
+    }
+    Trials trials =
+        trials_over({{"up", Market(up)}, {"down", Market(down)}}, {{"BIAS", Json::List{-2, -1, 1, 2}}},
+                    "{root: BTC, long: {enter: !gt {lhs: !param BIAS, rhs: 0}}, "
+                    "short: {enter: !lt {lhs: !param BIAS, rhs: 0}}}");
+    trials.is_panel = true;
     const WalkForward walk =
-        walked(panel.trials(), RankBy{.metric = "risk_adjusted.sharpe", .shrink = true}, {120, 60});
-    const FoldResult& last = walk.folds.back();
-    ASSERT_EQ(last.choices.size(), 2u);
-    EXPECT_TRUE(last.shrinkage);
-    const Trials trials = panel.trials();
-    const RunReport report = *trials.run({last.traded_by(1), 1}, nobody_stops);
-    const BarRange bars = walk.clock.bars_of(1, last.range.out_of_sample);
-    EXPECT_EQ((*last.out_of_sample[1])["returns.total"],
-              metrics_of(Slicer(report).cut(bars.start, bars.end), {})["returns.total"]);
+        walked(trials, RankBy{.metric = "risk_adjusted.sharpe", .shrink = true}, {120, 60});
+    for (const FoldResult& fold : walk.folds) {
+        ASSERT_EQ(fold.choices.size(), 2u);
+        EXPECT_NE(fold.choices[0], fold.choices[1]);
+        for (const auto& earned : fold.out_of_sample) EXPECT_GT(*(*earned)["returns.total"], 0.0);
+    }
+    for (const Metrics& composite : walk.judged) EXPECT_GT(*composite["returns.total"], 0.0);
 }
 
 }  // namespace

@@ -1,0 +1,15 @@
+// What documents tell before any of them has run.
+#pragma once
+
+#include "sweep/trials.h"
+
+namespace torvex {
+
+// Builds a strategy of every value that the grid has, so that one which no document can take is refused before hours
+// of runs.
+SearchStatus check_values(const Trials& trials, const std::atomic<bool>& stop);
+
+// The bars that the slowest strategy of the grid takes to get ready.
+SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop);
+
+}  // namespace torvex
