@@ -7,6 +7,7 @@ import pathlib
 
 import pandas
 import torvex as t
+from pictures import draw
 
 bars = pandas.read_csv(pathlib.Path(__file__).with_name("bars.csv"), index_col="date")
 days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
@@ -29,13 +30,14 @@ def account():
 
 
 rule, waiting = t.load_spec(RULE), t.load_spec("!buy_and_hold {root: GOLD}")
+report = rule.run(account(), days)
 curves = pandas.DataFrame(
-    {name: spec.run(account(), days).equity_array for name, spec in {"the rule": rule, "buy and wait": waiting}.items()},
+    {"the rule": report.equity_array, "buy and wait": waiting.run(account(), days).equity_array},
     index=pandas.to_datetime(bars.index),
 )
 
-# The same run again, judged: on a thousand markets whose days came in another order, too. With "iid" no two days stay
-# together. By default blocks of ten do, and a rule that looks back fewer days would earn as much within them.
+# The same run again, judged: on a thousand markets whose days are drawn anew from these, too. With "iid" no two days
+# stay together. By default blocks of ten do, and a rule that looks back fewer days would earn as much within them.
 luck = t.MonteCarloConfig(scheme="iid", metrics=["sharpe", "drawdown.max_pct"])
 judged = {
     "the rule": rule.evaluate(account(), days, montecarlo=luck),
@@ -47,23 +49,29 @@ for name, found in judged.items():
     print(f"{name:12} {curves[name].iloc[-1]:14,.0f} {fall:12.1f} % {sharpe:14.2f} {found['trades']['total']:8}")
 
 sharpe, fall = judged["the rule"]["montecarlo"]["metrics"]
-print(f"\nWith its days in another order, the rule's Sharpe ratio lies between {sharpe['ci_lower']:.2f} and", end=" ")
+print(f"\nWith its days drawn anew, the rule's Sharpe ratio lies between {sharpe['ci_lower']:.2f} and", end=" ")
 print(f"{sharpe['ci_upper']:.2f} in 95 of 100 cases.")
-print(f"On markets without its trends it does as well in {100 * sharpe['p_value_rerun']:.0f} of 100 cases:", end=" ")
+print(f"On markets whose days are drawn anew it does as well in {100 * sharpe['p_value_rerun']:.0f} of 100 cases:", end=" ")
 print("that may well be luck." if sharpe["p_value_rerun"] > 0.05 else "that is hardly luck.")
 
-try:
-    from matplotlib import pyplot
-except ImportError:
-    print("\nEvery 20 days (with matplotlib this is a picture)")
-    scale = 60 / curves.to_numpy().max()
-    for day, (ruled, waited) in curves.iloc[::20].iterrows():
-        line = list("█" * round(scale * ruled) + " " * 60)
-        line[round(scale * waited)] = "│"
-        print(f"{day:%Y-%m-%d} {ruled:8,.0f} {''.join(line).rstrip()}")
-    print("█ the rule   │ buy and wait")
-else:
-    curves.plot(title="10,000 in gold that never was", ylabel="equity", xlabel="")
-    picture = pathlib.Path("demo.png").absolute()
-    pyplot.savefig(picture, dpi=150)
-    print(f"\nThe two curves are in {picture}")
+print("\nEvery 20 days")
+scale = 60 / curves.to_numpy().max()
+for day, (ruled, waited) in curves.iloc[::20].iterrows():
+    line = list("█" * round(scale * ruled) + " " * 60)
+    line[round(scale * waited)] = "│"
+    print(f"{day:%Y-%m-%d} {ruled:8,.0f} {''.join(line).rstrip()}")
+print("█ the rule   │ buy and wait")
+
+
+def paint(axes):
+    curves.plot(ax=axes, xlabel="", ylabel="equity")
+    axes.autoscale(False)
+    units = pandas.Series(0.0, curves.index)
+    for fill in report.fills:
+        units.iloc[fill.bar :] += fill.order.signed_units
+    height = axes.get_xaxis_transform()
+    axes.fill_between(units.index, 0, 1, where=units > 0, transform=height, alpha=0.15, label="the rule holds gold")
+    axes.legend()
+
+
+draw("demo", "Hold gold above its average of 40 days, and sell it 8 % below its peak", paint)

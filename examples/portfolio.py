@@ -5,7 +5,9 @@ The prices are made up (make_markets.py draws them), so the figures tell nothing
 
 import pathlib
 
+import numpy
 import pandas
+from pictures import draw
 from torvex import Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
 from torvex import close, ema, every, pick, value, zscore
 
@@ -28,10 +30,16 @@ portfolio = (
 )
 report = portfolio.run(PaperWallet(9_000.0), days)
 
+# A child's equity is what it has to trade with. What the quarters have given it is neither profit nor loss.
 children = report.attribution
-print("strategy  trades      worth")
+worth = numpy.subtract(children.equity, children.moved)
+earned = pandas.DataFrame(worth - worth[0], pandas.to_datetime(closes.index), children.names)
+print("strategy  trades   earned    has now")
 for index, name in enumerate(children.names):
     trades = sum(fill.child == index for fill in children.fills)
-    print(f"{name:8} {trades:7} {children.child_equity(index)[-1]:10,.0f}")
+    print(f"{name:8} {trades:7} {earned[name].iloc[-1]:+8,.0f} {children.equity[-1][index]:10,.0f}")
 print(f"\n9,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")
 print(f"Their {len(children.fills)} trades took {len(report.fills)} orders on the account.")
+
+earned["all together"] = earned.sum(axis=1)
+draw("portfolio", "What each strategy has earned", lambda axes: earned.plot(ax=axes, xlabel="", ylabel="profit"))

@@ -4,10 +4,10 @@ The bars are made up (make_bars.py draws them), so the figures tell nothing of a
 """
 
 import pathlib
-import tempfile
 
 import pandas
 import torvex as t
+from pictures import draw
 
 here = pathlib.Path(__file__).parent
 bars = pandas.read_csv(here / "bars.csv", index_col="date")
@@ -56,17 +56,16 @@ account = t.PaperWallet(10_000.0)
 t.load_spec(rule, params=found.best.params).run(account, [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()])
 print(f"Who had traded it on these days would hold {account.position('GOLD'):.1f} units of gold today.")
 
-try:
-    from matplotlib import pyplot
-except ImportError:
-    print("\nWith matplotlib installed, there would be a picture of it.")
-else:
-    pyplot.imshow(surface, aspect="auto", origin="lower", cmap="RdYlGn")
-    pyplot.colorbar(label="Sharpe ratio")
-    pyplot.xticks(range(16), surface.columns)
-    pyplot.yticks(range(10), surface.index)
-    pyplot.xlabel("SLOW")
-    pyplot.ylabel("FAST")
-    picture = pathlib.Path(tempfile.gettempdir()) / "sweep.png"
-    pyplot.savefig(picture)
-    print(f"\nThere is a picture of it: {picture}")
+
+def paint(axes):
+    image = axes.imshow(surface, aspect="auto", origin="lower", cmap="Blues")
+    axes.figure.colorbar(image, label="Sharpe ratio")
+    axes.set_xticks(range(len(surface.columns)), surface.columns)
+    axes.set_yticks(range(len(surface.index)), surface.index)
+    axes.set(xlabel="SLOW", ylabel="FAST")
+    chosen = found.best.values
+    place = surface.columns.get_loc(chosen["SLOW"]), surface.index.get_loc(chosen["FAST"])
+    axes.plot(*place, "o", markersize=14, markerfacecolor="none", markeredgecolor="red", markeredgewidth=2)
+
+
+draw("sweep", "The Sharpe ratio of each pair of averages, and the one with good neighbours", paint)

@@ -7,6 +7,7 @@ import pathlib
 
 import pandas
 import torvex as t
+from pictures import draw
 
 bars = pandas.read_csv(pathlib.Path(__file__).with_name("bars.csv"), index_col="date")
 
@@ -27,3 +28,8 @@ for fill in report.fills:
 held = t.buy_and_hold("GOLD").run(t.PaperWallet(10_000.0), bars)
 print(f"\nThe rule ends with {equity[-1]:,.0f}, of which {wallet.position('GOLD'):.2f} units are in gold.")
 print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}.")
+
+curves = pandas.DataFrame(
+    {"the rule": report.equity_array, "buy and wait": held.equity_array}, index=pandas.to_datetime(bars.index)
+)
+draw("trend", "Gold while its trend is up", lambda axes: curves.plot(ax=axes, xlabel="", ylabel="equity"))

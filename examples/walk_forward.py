@@ -1,18 +1,23 @@
 """What a rule earned on days that its values had never seen, beside what the sweep had promised.
 
-The bars are made up (make_bars.py draws them), so the figures tell nothing of any market.
+The prices are made up (make_markets.py draws them), so the figures tell nothing of any market.
 """
 
 import pathlib
 
 import pandas
 import torvex as t
+from pictures import draw
 
-here = pathlib.Path(__file__).parent
-bars = pandas.read_csv(here / "bars.csv", index_col="date")
-days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
+closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date", parse_dates=True)["sugar"]
+days = [{"sugar": t.Candle(*[price] * 4, 0)} for price in closes]
 
-rule = (here / "trend.yml").read_text()
+rule = """
+root: sugar
+long:
+  enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}
+  exit: !lt {lhs: close, rhs: !sma {period: !param DAYS}}
+"""
 settings = dict(grid=[{"DAYS": "5..60:5"}], best_by="sharpe", cash=10_000.0)
 
 promised = t.optimize(rule, days, **settings).best
@@ -20,16 +25,24 @@ print(f"Over all days the best is {promised.values}, which made {promised.metric
 print("But who knew that on the first day?\n")
 
 walk = t.optimize(rule, days, walkforward=(120, 40), **settings)
-print("chosen on      traded on      DAYS   promised   earned")
+print("chosen on      traded on      DAYS   its Sharpe   earned")
 for fold in walk:
     before, after = fold.is_metrics["risk_adjusted"], fold.oos_metrics["returns"]
     spans = "".join(f"{f'{start} to {end}':15}" for start, end in (fold.is_range, fold.oos_range))
-    print(f"{spans}{fold.values['DAYS']:4} {before['sharpe']:10.2f} {after['total_pct']:7.1f}%")
+    print(f"{spans}{fold.values['DAYS']:4} {before['sharpe']:12.2f} {after['total_pct']:7.1f}%")
 
-earned = walk.composite_metrics
-print(f"\nWho had chosen anew every 40 days had {earned['run']['final_equity']:,.0f} of 10,000 in the end.")
+# Both begin with 10,000 on the day on which the walk did.
+first = walk[0].oos_range[0]
+known = t.load_spec(rule, params=promised.params).run(t.PaperWallet(10_000.0), days).equity_array[first - 1 :]
+curves = pandas.DataFrame({"chosen anew every 40 days": walk.composite_equity}, closes.index[first:])
+curves["the best of all, known before"] = known[1:] / known[0] * 10_000
+chosen, best = curves.iloc[-1]
+print(f"\nWho had chosen anew every 40 days had {chosen:,.0f} of 10,000 in the end. On the same days the best of all")
+print(f"made {best:,.0f}, but only the end could tell which one that is.")
 
 # The last choice is the one to trade from here on.
 account = t.PaperWallet(10_000.0)
 t.load_spec(rule, params=walk[-1].params).run(account, days)
-print(f"The last choice, {walk[-1].params}, holds {account.position('GOLD'):.1f} units of gold today.")
+print(f"The last choice, {walk[-1].params}, holds {account.position('sugar'):.1f} units of sugar today.")
+
+draw("walk_forward", "What a choice was worth", lambda axes: curves.plot(ax=axes, xlabel="", ylabel="equity"))

@@ -116,9 +116,9 @@ std::size_t bytes_a_point(const Trials& trials, const FoldSizes& sizes) {
 }
 
 std::unexpected<Refusal> nothing_to_choose_by(Metric metric) {
-    return refuse(
-        fill("--best-by `{}` has no value in any fold, whatever the grid point: there is nothing to choose by",
-             metric.row().key));
+    return refuse(fill(
+        "`best_by` names `{}`, which has no value in any fold, whatever the grid point: there is nothing to choose by",
+        metric.row().key));
 }
 
 // The choices of all folds, each by what it knows.

@@ -1,8 +1,10 @@
 """What newcomers copy works: the examples, and the code in the README, in `help()` and in the notes of errors."""
 
+import builtins
 import inspect
 import os
 import pathlib
+import pydoc
 import re
 import subprocess
 import sys
@@ -13,18 +15,32 @@ import pandas
 import pytest
 import torvex
 from samples import CANDLES, FRAME
-from torvex import Atom, PairsStrategy, PaperWallet, Strategy, close, load_spec, metrics, montecarlo, pick
+from torvex import Atom, PairsStrategy, PaperWallet, Portfolio, Strategy
+from torvex import close, load_spec, metrics, montecarlo, optimize, pick
 
 ROOT = pathlib.Path(__file__).parents[2]
 
 
-# In a process of its own: a crash on its way out shows only there.
-@pytest.mark.parametrize("example", sorted((ROOT / "examples").glob("*.py")), ids=lambda example: example.stem)
-def test_example(example):
-    environment = {**os.environ, "PYTHONPATH": os.path.dirname(torvex.__file__)}
-    run = subprocess.run([sys.executable, example], env=environment, capture_output=True, text=True)
+EXAMPLES = ROOT / "examples"
+
+
+def printed_by(*arguments):
+    """What a process of its own prints: a crash on its way out shows only there."""
+    environment = {**os.environ, "PYTHONPATH": f"{os.path.dirname(torvex.__file__)}:{EXAMPLES}"}
+    run = subprocess.run([sys.executable, *arguments], env=environment, capture_output=True, text=True)
     assert run.returncode == 0, run.stderr
-    assert run.stdout
+    return run.stdout
+
+
+@pytest.mark.parametrize("example", sorted(EXAMPLES.glob("*.py")), ids=lambda example: example.stem)
+def test_example(example):
+    assert printed_by(example)
+
+
+@pytest.mark.parametrize("example, package", [("trend", "matplotlib"), ("many_machines", "distributed")])
+def test_example_says_what_is_missing(example, package):
+    code = f"import runpy, sys; sys.modules[{package!r}] = None; runpy.run_module({example!r}, run_name='__main__')"
+    assert package in printed_by("-c", code)
 
 
 def test_readme(monkeypatch):
@@ -38,6 +54,7 @@ def test_readme(monkeypatch):
 
 SPEC = load_spec("!buy_and_hold {root: BTC}")
 DAYS = [{"BTC": candle} for candle in CANDLES]
+TREND = Strategy("BTC").long_on(close(pick("BTC")) > 100)
 
 # What the examples in `help()` take for granted.
 NAMES = dict(
@@ -50,23 +67,44 @@ NAMES = dict(
     candles=CANDLES,
     atoms=[Atom(candle) for candle in CANDLES],
     snapshots=[{"BTC": btc, "ETH": eth} for btc, eth in zip(CANDLES, reversed(CANDLES))],
-    trend=Strategy("BTC").long_on(close(pick("BTC")) > 100),
+    trend=TREND,
     pair=PairsStrategy("BTC", "ETH").on(close(pick("BTC")) > close(pick("ETH"))),
     strat=Strategy("BTC"),
     spec=SPEC,
     state=SPEC.warm_up(PaperWallet(10_000.0), DAYS),
+    report=Portfolio().add("trend", TREND).run(PaperWallet(10_000.0), DAYS),
+    sweep=optimize("!ma_crossover {root: BTC, fast: 1, slow: !param SLOW}", DAYS, grid=[{"SLOW": [2, 3]}]),
     today=DAYS,
     curve=[1.0, 2.0],
     returns=[0.1, 0.2],
     fills=[],
     bar=0,
 )
-DOCUMENTED = {
+MODULES = [torvex, metrics, montecarlo]
+CLASSES = [value for module in MODULES for value in vars(module).values() if inspect.isclass(value)]
+DOCUMENTED = {"torvex": torvex.__doc__} | {
     f"{owner.__name__}.{name}": getattr(owner, name).__doc__ or ""
-    for owner in [torvex, metrics, montecarlo, *filter(inspect.isclass, vars(torvex).values())]
+    for owner in MODULES + CLASSES
     for name in vars(owner)
     if not name.startswith("_")
 }
+
+
+def test_every_name_has_a_text():
+    assert [name for name, text in DOCUMENTED.items() if not text] == []
+    constants = [name for name, value in vars(torvex).items() if isinstance(value, float)]
+    assert set(constants) < set(re.findall(r"`(\w+)`", torvex.__doc__)) <= set(torvex.__all__)
+
+
+def test_help_names_classes_that_users_have():
+    named = {name for text in DOCUMENTED.values() for name in re.findall(r"`\[?([A-Z][a-z]\w+)", text)}
+    assert named <= {*vars(torvex), *vars(metrics), *dir(builtins), "Close"}
+
+
+def test_help_shows_what_users_need():
+    for module in MODULES:
+        shown = pydoc.plain(pydoc.render_doc(module))
+        assert module.__doc__.splitlines()[0] in shown.split("CLASSES")[0] and "_rebuild" not in shown
 
 
 @pytest.mark.parametrize("name", [name for name, text in DOCUMENTED.items() if "\n    " in text])

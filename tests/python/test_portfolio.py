@@ -3,8 +3,8 @@
 import pytest
 from helpers import raises
 from samples import CANDLES, FRAME
-from torvex import BasketStrategy, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
-from torvex import close, every, identity, ma_crossover, pick, sma, value
+from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
+from torvex import buy_and_hold, close, every, identity, ma_crossover, pick, sma, value
 
 BARS = [{"A": candle, "B": other} for candle, other in zip(CANDLES, reversed(CANDLES))]
 
@@ -49,6 +49,19 @@ def test_an_only_child_trades_as_it_would_alone(name):
     report = Portfolio().add(name, CHILDREN[name]).run(PaperWallet(1000.0), BARS)
     assert trades(report) == trades(alone) != []
     assert report.equity_curve == pytest.approx(alone.equity_curve)
+
+
+def test_a_child_that_only_holds_invests_nothing_that_it_is_given():
+    bars = [{"A": Candle(*[100 + day] * 4, 1), "B": Candle(*[100] * 4, 1)} for day in range(30)]
+
+    def invested(child):
+        portfolio = Portfolio().add("A", buy_and_hold("A")).add("B", child).rebalance_on(every(10))
+        report = portfolio.run(PaperWallet(1000.0), bars)
+        units = sum(fill.order.signed_units for fill in report.attribution.fills if fill.child == 1)
+        return units * 100 / report.attribution.child_equity(1)[-1]
+
+    assert invested(buy_and_hold("B")) < 0.95
+    assert invested(buy_and_hold("B").rebalance_on(every(3))) == pytest.approx(1, rel=1e-3)
 
 
 def test_children_share_the_account():

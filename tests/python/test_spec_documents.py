@@ -103,6 +103,17 @@ def test_stops_and_the_calendar():
     assert [FRAME.index[fill.bar - 1].day for fill in monthly.fills[1:]] == [1, 1, 1]
 
 
+def test_a_stop_trails_the_newest_high_where_it_names_it():
+    bars = [{"BTC": t.Candle(*[price] * 4, 1)} for price in [90, 100, 100, 150, 130, 120, 110]]
+    enter = over("crosses_above", "close", 99)
+
+    def sold_at(top):
+        spec = load_spec(f"{{root: BTC, long: {{enter: {enter}, stop_loss: {over('mul', top, 0.9)}}}}}")
+        return run(spec, bars).fills[-1].order.price
+
+    assert (sold_at("peak"), sold_at(over("max", "peak", "high"))) == (120, 130)
+
+
 def test_other_series_and_columns():
     dear, cheap = over("gt", "!get {key: funding}", 9), over("lt", "!close {source: !pick {symbol: ETH}}", 95)
     spec = load_spec(f"{{root: BTC, long: {on(dear, cheap)}}}")

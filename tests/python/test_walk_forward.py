@@ -96,7 +96,7 @@ def test_members_may_trade_values_of_their_own():
         (dict(walkforward=(40, 0)), "walkforward: walkforward: embargo (0 bars) >= OS (0 bars)"),
         (dict(walkforward=(400, 40)), "walkforward: walkforward: one IS+OOS fold (400+40 = 440 bars) doesn't fit"),
         (dict(smooth="box"), "walkforward: --smooth needs --best-by"),
-        (dict(best_by="cost_drag_pct"), "walkforward: --best-by `costs.cost_drag_pct` has no value in any fold"),
+        (dict(best_by="cost_drag_pct"), "walkforward: `best_by` names `costs.cost_drag_pct`, which has no value in any fold"),
         (dict(best_by="nothing"), "walkforward: unknown metric `nothing`"),
         (dict(snapshots=None, panel={"A": BARS[:2] + BARS[1:]}), "pooled walkforward: pooled panel: member `A` is not"),
         (dict(snapshots=None, panel=[[{"BTC": c} for c in CANDLES]]), "pooled walkforward: pooled panel: member `member[0]`"),

@@ -127,7 +127,13 @@ const ClassRow& class_row<Snapshot>() {
             "One bar of several assets: an ordered map from (symbol, stream) tags to atoms.\n\n"
             "A strategy or a cross-asset indicator is fed one `Snapshot` a bar, and `pick()` takes one asset out\n"
             "of it by `Selector`. Unlike a dict it keeps entries with the same tags: `push` adds one, while\n"
-            "`snap[key] = atom` puts one in place of all that the key matches.",
+            "`snap[key] = atom` puts one in place of all that the key matches.\n\n"
+            "A dict from symbols to candles or atoms serves as well. A frame with dates as its index becomes such bars like\n"
+            "this:\n\n"
+            "    def dated(bar):\n"
+            "        candle = Candle(bar.open, bar.high, bar.low, bar.close, bar.volume)\n"
+            "        return Atom(candle, time=int(bar.Index.timestamp() * 1000))\n\n"
+            "    snapshots = [{\"BTC\": dated(bar)} for bar in bars.itertuples()]",
         .constructor = constructor<"mapping=None", make>(),
         .methods = {method<"get", "key", find>("The atom of the first entry that matches, or None."),
                     method<"push", "key, atom", push>("Add an entry at the end."),

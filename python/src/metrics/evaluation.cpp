@@ -21,12 +21,37 @@ Ref evaluate_report(Arguments& arguments) {
     return to_python(document);
 }
 
+// The names of all metrics, a list for each section.
+std::string listed_metrics() {
+    constexpr std::size_t kWidth = 115;
+    std::string text, line, section;
+    for (const MetricRow& metric : kMetrics) {
+        const std::string name(metric.name());
+        if (metric.section() != section) {
+            section = metric.section();
+            text += line;
+            line = "\n- " + section + ": " + name;
+            continue;
+        }
+        line += ',';
+        if (line.size() + name.size() > kWidth) text += std::exchange(line, "\n ");
+        line += ' ' + name;
+    }
+    return text + line;
+}
+
 }  // namespace
 
 Functions evaluation_functions() {
-    return {
-        function<"evaluate_report", "report, *, bars_per_year=252.0, risk_free_rate=0.0, seconds_per_bar=None",
-                 evaluate_report>("Metrics assume a **closed system** — see the note on `torvex.metrics`.")};
+    return {function<"evaluate_report",
+                     "report, *, bars_per_year=252.0, risk_free_rate=0.0, seconds_per_bar=None",
+                     evaluate_report>(
+        "Metrics assume a **closed system** — see the note on `torvex.metrics`.\n\n"
+        "    found = evaluate_report(report, bars_per_year=365)\n"
+        "    found[\"returns\"][\"cagr_pct\"], found[\"risk_adjusted\"][\"sharpe\"], found[\"drawdown\"][\"max_pct\"]\n\n"
+        "The dict has a section for each line below but `costs`, which a sweep alone knows. `optimize` calls a metric by\n"
+        "its section and its name: \"returns.cagr_pct\".\n" +
+        listed_metrics())};
 }
 
 }  // namespace torvex::python

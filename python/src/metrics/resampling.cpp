@@ -82,10 +82,18 @@ const ClassRow& class_row<MonteCarloConfig>() {
         .name = "MonteCarloConfig",
         .doc =
             "How to test the metrics of a run against chance.\n\n"
-            "The run's own bars in `permutations` new orders give each metric a confidence interval that holds a\n"
-            "share of `ci_level`, and a standard error. With `null=\"rerun\"` the strategy also runs on as many\n"
-            "markets whose bars are in a new order, which gives a p-value: how often it does as well by chance.\n"
-            "`\"none\"` leaves that out.\n\n"
+            "    found = spec.evaluate(wallet, snapshots, montecarlo=MonteCarloConfig(metrics=[\"sharpe\"]))\n"
+            "    found[\"montecarlo\"][\"metrics\"][0][\"p_value_rerun\"]\n\n"
+            "Each metric has an entry with these values, as far as they are defined:\n\n"
+            "- `observed`: the metric of the run itself.\n"
+            "- `ci_lower`, `ci_upper`: where it lies in 95 of 100 cases (`ci_level`) if the account's own returns are drawn\n"
+            "  anew, `permutations` times.\n"
+            "- `std_error`: the standard deviation of these cases.\n"
+            "- `p_value_rerun`: how often the strategy does at least as well by chance, from 0 to 1. It runs again on as\n"
+            "  many markets whose bars are drawn anew; `null=\"none\"` leaves that out.\n\n"
+            "Bars are drawn with repetition: some come up more than once, and others never. Those of all symbols stay\n"
+            "together. So the p-value asks about timing alone, not about the choice of symbols, which keep their average\n"
+            "gains.\n\n"
             "`scheme` says which bars stay together: \"iid\" none, \"moving-block\" always `block` of them, and\n"
             "\"stationary\" blocks of random length, `block` on average. `metrics` are names such as \"sharpe\" or\n"
             "\"returns.total_pct\"; None takes the usual ones. The same `seed` gives the same result.",

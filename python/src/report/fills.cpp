@@ -99,7 +99,13 @@ template <>
 const ClassRow& class_row<Attribution>() {
     static const ClassRow row = {
         .name = "Attribution",
-        .doc = "What each child of a portfolio traded, and what it was worth on each bar.",
+        .doc =
+            "What each child of a portfolio traded, and what it was worth on each bar.\n\n"
+            "A child's `equity` is the capital that it has to trade with. Rebalancing moves capital from one child to\n"
+            "another, which is neither profit nor loss. What each has earned since the run began is found without it:\n\n"
+            "    children = report.attribution\n"
+            "    worth = numpy.subtract(children.equity, children.moved)\n"
+            "    worth[-1] - worth[0]",
         .methods = {method<"child_equity", "index", child_equity>("One child's equity, one value a bar.")},
         .properties = {property<&Attribution::names>("names",
                                                      "The children's names, in the order they were added."),

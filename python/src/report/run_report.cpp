@@ -102,6 +102,9 @@ const ClassRow& class_row<RunReport>() {
         .name = "RunReport",
         .doc =
             "What a run leaves behind: its equity curve, fills, refused orders and initial equity.\n\n"
+            "`evaluate_report` judges it. Its fills become a frame with the dates of the bars like this:\n\n"
+            "    pandas.DataFrame([{\"date\": bars.index[fill.bar], \"side\": fill.order.side,\n"
+            "                       \"units\": fill.order.units, \"price\": fill.order.price} for fill in report.fills])\n\n"
             "Runs of strategies return one. An equity curve that comes from elsewhere, such as a live account,\n"
             "becomes one by hand, and can be evaluated like a run:\n\n"
             "    report = RunReport(curve, 10_000.0)\n"

@@ -66,7 +66,9 @@ Functions grammar_functions() {
         function<"spec_document_json_schema", "", spec_document_json_schema>(
             "The JSON Schema of a whole strategy document, with a tag written as an object of one key."),
         function<"spec_grammar", "", spec_grammar>(
-            "Every tag of strategy documents with its forms, fields, defaults and documentation."),
+            "Every tag of strategy documents with its forms, fields, defaults and documentation.\n\n"
+            "    about = {tag[\"name\"]: tag for tag in spec_grammar()[\"tags\"]}\n"
+            "    about[\"ema\"][\"doc\"], about[\"ema\"][\"forms\"]"),
         function<"spec_json_schema", "", spec_json_schema>(
             "The JSON Schema of one expression, with a tag written as an object of one key."),
         function<"spec_tags", "", spec_tags>("The names of all tags, by group."),

@@ -114,7 +114,7 @@ Functions run_methods() {
         method<"run", "wallet, snapshots", run_spec>(
             "Trade over bars, and return the `RunReport`.\n\n"
             "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms.\n"
-            "Only atoms have times, for rules that read the calendar." +
+            "Only atoms have times, for rules that read the calendar. `help(Snapshot)` makes such bars of a frame." +
             what_a_run_leaves),
         method<
             "evaluate",

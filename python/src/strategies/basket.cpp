@@ -69,7 +69,8 @@ const ClassRow& class_row<BasketBuilder>() {
                 "The indicator that a symbol is ranked by."),
             method<"sized_by", "factory", by_symbol<"sized_by", &Builder::size>>(
                 "The share of the account that a symbol is held for, once it is selected."),
-            method<"selection", "rule", select<given>>("Which symbols are held on which side."),
+            method<"selection", "rule", select<given>>(
+                "Which symbols are held on which side: a `Selection`, such as `quantile(0.1, 0.1)`."),
             method<"top_bottom", "longs, shorts, of=None", select<top_bottom>>(
                 "Select by the rule of `torvex.top_bottom`."),
             method<"threshold", "long_min, short_max, of=None", select<threshold>>(
@@ -80,7 +81,10 @@ const ClassRow& class_row<BasketBuilder>() {
                 "Scale the larger side down to the smaller one, which is so unless it is turned off here."),
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
                 "Select anew only on the bars where `signal` is true, such as `every(20)`: else it is\n"
-                "done on each bar. What stays selected is not resized then: it keeps the units that it was opened with."),
+                "done on each bar.\n\n"
+                "What stays selected is not resized then: it keeps the units that it was opened with. A `MultiAssetStrategy`\n"
+                "does resize on its `rebalance_on`. To get back to equal weights, compute the choice beforehand, put it on the\n"
+                "bars as a column (`OverlayInfo`), and let one trade that."),
         }),
         .slots = {repr<write>(), traverse<&Builder::score, &Builder::size>()},
     };

@@ -135,7 +135,9 @@ const ClassRow& class_row<PortfolioBuilder>() {
                  "Without them all have the same."),
              method<"rebalance_on", "signal", rebalance_on<Builder>>(
                  "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)` or\n"
-                 "`monthly()`. Otherwise each strategy keeps what it earns."),
+                 "`monthly()`. Otherwise each strategy keeps what it earns.\n\n"
+                 "What a strategy is given stays cash until its next entry, or until it resizes by a `rebalance_on` of its own:\n"
+                 "`buy_and_hold(\"BTC\")` never does, and `buy_and_hold(\"BTC\").rebalance_on(every(5))` within five bars."),
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),

@@ -103,7 +103,7 @@ PyMethodDef run_method() {
     return method<"run", "wallet, snapshots", run_over_snapshots<Builder>>(
         "Trade over bars of several symbols, and return the `RunReport`.\n\n"
         "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms. Leave a symbol\n"
-        "out of the bars on which it has no price." +
+        "out of the bars on which it has no price. `help(Snapshot)` makes such bars of a frame." +
         what_a_run_leaves);
 }
 

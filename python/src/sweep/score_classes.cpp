@@ -168,7 +168,8 @@ const ClassRow& class_row<ScoreTable>() {
                  "Tell the effects of rows and members apart, as a `PanelDecomposition`. None where the\n"
                  "table has too little for that: it takes 6 pairs, 2 rows and 2 members at least.")},
         .properties =
-            {property<&ScoreTable::rows>("rows"), property<&ScoreTable::members>("members"),
+            {property<&ScoreTable::rows>("rows", "How many parameter sets it has."),
+             property<&ScoreTable::members>("members", "How many instruments it has."),
              property<&ScoreTable::populated>("populated", "How many pairs have any value."),
              property<&ScoreTable::observations>("observations", "How many values there are in all."),
              property<&ScoreTable::replicated_cells>(
@@ -195,7 +196,7 @@ const ClassRow& class_row<Decomposition>() {
                  "not measured."),
              property<demeaned>("demeaned",
                                 "`demeaned[row][member]`: the means without the members' own levels."),
-             property<&Decomposition::grand_mean>("grand_mean"),
+             property<&Decomposition::grand_mean>("grand_mean", "The mean of all pairs."),
              property<&Decomposition::row_effects>("row_effects",
                                                    "One a row, as a distance from the grand mean."),
              property<&Decomposition::member_effects>("member_effects", "The same for each member."),
@@ -223,18 +224,22 @@ const ClassRow& class_row<PanelShrinkage>() {
                  "which says nothing."),
              property<&PanelShrinkage::parameter_matters>("parameter_matters",
                                                           "Whether the parameters move the metric at all."),
-             property<&PanelShrinkage::verdict>("verdict"),
+             property<&PanelShrinkage::verdict>("verdict", "What it comes to, in a sentence."),
              property<&PanelShrinkage::support>("support",
                                                 "The share of the pairs that were measured several times."),
-             property<&PanelShrinkage::cells>("cells", "The pairs that it rests on."),
-             property<&PanelShrinkage::live_rows>("live_rows"),
-             property<&PanelShrinkage::live_members>("live_members"),
-             property<&PanelShrinkage::row_variance>("row_variance"),
-             property<&PanelShrinkage::member_variance>("member_variance"),
-             property<&PanelShrinkage::interaction_variance>("interaction_variance"),
+             property<&PanelShrinkage::cells>("cells", "How many pairs it rests on."),
+             property<&PanelShrinkage::live_rows>("live_rows", "How many parameter sets have any value."),
+             property<&PanelShrinkage::live_members>("live_members", "How many members have any value."),
+             property<&PanelShrinkage::row_variance>(
+                 "row_variance", "How far the parameters move the score, the same for all members."),
+             property<&PanelShrinkage::member_variance>("member_variance",
+                                                        "How far the members' own levels lie apart."),
+             property<&PanelShrinkage::interaction_variance>(
+                 "interaction_variance", "How far the members differ in what parameters do to them."),
              property<&PanelShrinkage::residual_variance>("residual_variance",
                                                           "The noise; None where unknown."),
-             property<&PanelShrinkage::mean_replicates>("mean_replicates"),
+             property<&PanelShrinkage::mean_replicates>("mean_replicates",
+                                                        "How many values a pair has on average."),
              property<&PanelShrinkage::is_balanced>("balanced", "Whether every pair was measured.")},
         .slots = {repr<write_shrinkage>()},
     };
@@ -248,7 +253,7 @@ const ClassRow& class_row<PanelBreadth>() {
         .doc =
             "How many independent cases a panel is worth: thirty members that move together are hardly more than\n"
             "one. Unpacks as `effective, mean_correlation, members, pairs`.",
-        .properties = {property<&PanelBreadth::effective>("effective"),
+        .properties = {property<&PanelBreadth::effective>("effective", "The number of independent cases."),
                        property<&PanelBreadth::mean_correlation>("mean_correlation",
                                                                  "Over all pairs of members."),
                        property<&PanelBreadth::members>("members", "Those with enough data to be correlated."),
@@ -265,7 +270,8 @@ const ClassRow& class_row<DemeanedScore>() {
         .doc =
             "A row's score over the members of a panel, once each member's own level is taken away. Unpacks as\n"
             "`mean, std, defined, members`.",
-        .properties = {property<&DemeanedScore::mean>("mean"), property<&DemeanedScore::std>("std"),
+        .properties = {property<&DemeanedScore::mean>("mean", "The mean over the members."),
+                       property<&DemeanedScore::std>("std", "Their standard deviation."),
                        property<&DemeanedScore::defined>("defined", "The members that have a value here."),
                        property<&DemeanedScore::members>("members", "All members of the panel.")},
         .slots = tuple_slots<DemeanedScore, write_demeaned>(),

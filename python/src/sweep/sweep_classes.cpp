@@ -155,7 +155,7 @@ const ClassRow& class_row<SweepRow>() {
              property<ruin_bar>(
                  "ruin_bar",
                  "The first bar that ended with nothing left, or None. A ruined row is never the best."),
-             property<ruined>("ruined"),
+             property<ruined>("ruined", "Whether there is such a bar."),
              property<support>(
                  "support",
                  "Under `smooth=`, how much of a full neighbourhood was there: 1 for a row in the midst of\n"
@@ -196,14 +196,15 @@ const ClassRow& class_row<SweepResult>() {
         .name = "Sweep",
         .doc =
             "What `optimize` found: a list of `SweepRow` objects, the best first where it was asked to\n"
-            "rank them.\n\n"
+            "rank them. They become a frame like this:\n\n"
+            "    pandas.DataFrame([{**row.values, **row.metrics} for row in sweep])\n\n"
             "The best of many is always too good to be true. What speaks for it is `plateau`, and what\n"
             "`optimize` finds with `walkforward=`.",
         .properties =
             {property<columns>("columns", "The names of what differs between the rows."),
              property<metric_columns>("metric_columns",
                                       "The keys of the metrics that each row tells, as pairs."),
-             property<&SweepResult::rows>("rows"),
+             property<&SweepResult::rows>("rows", "The rows as a list."),
              property<best>("best", "The first row, or None without `best_by=`."),
              property<member_winners>(
                  "member_winners",

@@ -109,15 +109,17 @@ struct Whole {
     static std::vector<PyGetSetDef> properties(std::vector<PyGetSetDef> own) {
         own.insert(
             own.end(),
-            {property<&Result::folds>("folds"), property<columns>("columns", "The names of what was swept."),
+            {property<&Result::folds>("folds", "The folds as a list."),
+             property<columns>("columns", "The names of what was swept."),
              property<metric_columns>("metric_columns", "The keys of the metrics, as pairs."),
-             property<is_bars>("is_bars"), property<oos_bars>("oos_bars"),
-             property<embargo_bars>("embargo_bars"),
+             property<is_bars>("is_bars", "How many bars each fold chose on."),
+             property<oos_bars>("oos_bars", "How many bars each fold then traded; the last goes on to the end."),
+             property<embargo_bars>("embargo_bars", "How many bars lie between the two."),
              property<prefix_skip>(
                  "prefix_skip",
                  "The bars at the start that belong to no fold, because strategies of the grid\n"
                  "get ready there."),
-             property<cash>("cash")});
+             property<cash>("cash", "What an account began with.")});
         return own;
     }
 };
@@ -205,7 +207,7 @@ const ClassRow& class_row<WalkForwardFold>() {
     static const ClassRow row = {
         .name = "WalkForwardFold",
         .doc =
-            "One fold's row in [`PyWalkForwardResult`]: the winning param combo, the\n"
+            "One fold's row in `WalkForwardResult`: the winning param combo, the\n"
             "IS / OOS bar ranges, and both metrics documents.",
         .properties =
             {property<Fold::number>("fold", "The number of the fold; the first is 0."),
@@ -218,7 +220,7 @@ const ClassRow& class_row<WalkForwardFold>() {
              property<Fold::smoothed>("is_smoothed",
                                       "Under `smooth=`, the neighbourhood average of the winning row's IS\n"
                                       "ranking key — the value this fold was actually selected on."),
-             property<Fold::support>("is_support", "The neighbourhood support behind [`Self::is_smoothed`].")},
+             property<Fold::support>("is_support", "The neighbourhood support behind `is_smoothed`.")},
         .slots = {repr<write_fold>()},
     };
     return row;
@@ -239,7 +241,8 @@ const ClassRow& class_row<WalkForwardResult>() {
                  "composite_fills",
                  "What it filled. Where one fold follows another it trades what their winners hold\n"
                  "differently, at the closes before the first bar of the second."),
-             property<composite_metrics>("composite_metrics")}),
+             property<composite_metrics>("composite_metrics",
+                                         "The metrics of that account, as `evaluate_report` gives them.")}),
         .slots = list_slots<&WalkForwardResult::folds, write_result>(),
     };
     return row;
@@ -255,7 +258,7 @@ const ClassRow& class_row<PanelFold>() {
             "so that it is the same span of time for each. A member without bars there is missing from its\n"
             "documents.",
         .properties =
-            {property<Fold::number>("fold"),
+            {property<Fold::number>("fold", "The number of the fold; the first is 0."),
              property<Fold::values>("values", "The winning parameter set, as `{axis: value}`."),
              property<Fold::params>("params", "All that the winner sets, as `load_spec` takes it."),
              property<Fold::in_sample>("is_range",
@@ -292,8 +295,10 @@ const ClassRow& class_row<MemberComposite>() {
     static const ClassRow row = {
         .name = "MemberComposite",
         .doc = "One panel member's stitched out-of-sample composite.",
-        .properties = {property<member>("member"), property<equity>("equity"), property<fills>("fills"),
-                       property<metrics>("metrics")},
+        .properties = {property<member>("member", "The member's name."),
+                       property<equity>("equity", "What its account was worth that traded out of sample."),
+                       property<fills>("fills", "What that account filled."),
+                       property<metrics>("metrics", "Its metrics, as `evaluate_report` gives them.")},
         .slots = {repr<write_composite>()},
     };
     return row;

@@ -113,7 +113,9 @@ const ClassRow& class_row<PaperWallet>() {
             "`leverage` multiplies orders that are sized as a share of the account, and `max_gross` limits\n"
             "the exposure as a multiple of equity, which is that of `leverage` unless it is given. `margin_rate`\n"
             "is a year's interest on borrowed cash, which needs `bar_freq` where bars carry no time. Below\n"
-            "`maintenance_margin`, the ratio of equity to exposure, the account closes everything.",
+            "`maintenance_margin`, the ratio of equity to exposure, the account closes everything.\n\n"
+            "With `bar_freq=\"1d\"` each bar costs the interest of one day, of which a year has 365. A stock has 252 bars a year,\n"
+            "so it pays for 252 days; where its bars have times, it pays for weekends as well.",
         .constructor = constructor<"funds, *, quote_ccy=None, leverage=1.0, max_gross=None, margin_rate=0.0, "
                                    "maintenance_margin=None, bar_freq=None",
                                    make>(),

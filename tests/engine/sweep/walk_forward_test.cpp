@@ -145,8 +145,8 @@ TEST(WalkForward, WithoutARankingTakesTheFirstPoint) {
     // One that has no value is no ranking.
     const auto refused =
         walk_forward(trials_over(bars, axes), RankBy{"costs.cost_drag_pct"}, {100, 50}, nobody_stops);
-    EXPECT_TRUE(
-        refused.error().reason.text().starts_with("--best-by `costs.cost_drag_pct` has no value in any fold"));
+    EXPECT_TRUE(refused.error().reason.text().starts_with(
+        "`best_by` names `costs.cost_drag_pct`, which has no value in any fold"));
 }
 
 // --- panels -----------------------------------------------------------------------------------------------
