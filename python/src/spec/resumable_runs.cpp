@@ -53,9 +53,9 @@ void check(const Closeout& closeout) {
 // What a real account has traded stays traded, and its state must reach the caller: Ctrl-C is taken, and ends nothing.
 ResumableRun::Part drive(const StrategySpec& spec, PyObject* wallet, std::span<const Snapshot> snapshots,
                          const RunState* resumed, DriveOptions options) {
+    if (resumed) warn_each(doubts_about_seen(snapshots, resumed->last_bar));
     const Market market(snapshots);
     auto run = value_or_spec_error(ResumableRun::create(spec.document, market, resumed), spec.written);
-    if (resumed) warn_each(doubts_about_seen(snapshots, resumed->last_bar));
     const LentWallet lent(wallet);
     options.on_start = warning_of_doubts(market, lent);
     SnapshotSource bars(snapshots);
