@@ -57,7 +57,6 @@ struct Adx {
     using Step = Lines(Lines);
     static constexpr std::array sources{"dmi"};
     static constexpr std::array lines{"plus_di", "minus_di", "adx"};
-    static constexpr bool fills_gaps = true;
     WilderState smoothed;
     MaybeReal plus, minus, adx;
 

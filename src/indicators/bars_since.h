@@ -1,5 +1,5 @@
 // How many bars ago a signal last held; nothing until it has. A bar on which the signal has no value is not
-// counted, nor one that lacks its series.
+// counted.
 #pragma once
 
 #include "runtime/operator.h"
@@ -8,11 +8,10 @@ namespace torvex {
 
 struct BarsSince {
     using Step = double(bool);
-    static constexpr bool fills_gaps = true;
     std::optional<std::uint64_t> count{};
 
     MaybeReal push(MaybeBool signal) {
-        if (signal && !lacks_bar(signal)) {
+        if (signal) {
             if (*signal) {
                 count = 0;
             } else if (count) {

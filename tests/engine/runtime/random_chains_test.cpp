@@ -184,10 +184,7 @@ private:
     }
     Chain<In, Lines> node(As<Lines>, std::size_t height) {
         if constexpr (has_bars) {
-            if (dice_.one_in(2)) {
-                reads_every_bar_ = true;
-                return over(make::adx(period()), grow<Candle>(height));
-            }
+            if (dice_.one_in(2)) return over(make::adx(period()), grow<Candle>(height));
         }
         return donchian(grow<double>(height), grow<double>(height), period());
     }
@@ -195,7 +192,6 @@ private:
     Chain<In, Atom> node(As<Atom>, std::size_t height) { return grow<Atom>(height); }
 
     Chain<In, double> bars_since(std::size_t height) {
-        reads_every_bar_ = true;
         return over(make::bars_since(), grow<bool>(height));
     }
     template <class Key>
