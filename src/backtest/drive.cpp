@@ -30,6 +30,7 @@ public:
         take_rejections();
         book(account_.poll_fills());
         has_bar_ = strategy_.update(bar);
+        if (bar_number() == 0 && options_.on_start) options_.on_start(strategy_);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             trade(bar_number() + 1 == bars_);
             take_rejections();

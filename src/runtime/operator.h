@@ -21,7 +21,7 @@
 //     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
 //     reads_time    reads nothing of atoms but their time                 false
-//     reads_more    reads their columns                                   false
+//     reads_more    kReadsColumns, where it reads them                    0
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     fills_gaps    is pushed on bars that lack a source, too             false
 //     saves_value   value() is part of the saved state                    true
@@ -63,7 +63,7 @@ public:
     virtual LineNames lines() const { return {}; }
 
     virtual bool reads_time() const { return false; }
-    virtual bool reads_more() const { return false; }
+    virtual std::uint8_t reads_more() const { return 0; }
     virtual bool fills_gaps() const { return false; }
 };
 
@@ -155,8 +155,9 @@ public:
     bool reads_time() const override {
         return requires { requires Core::reads_time; };
     }
-    bool reads_more() const override {
-        return reads_time() || requires { requires Core::reads_more; };
+    std::uint8_t reads_more() const override {
+        if constexpr (requires { Core::reads_more; }) return Core::reads_more;
+        return reads_time() ? kReadsTime : 0;
     }
     bool fills_gaps() const override { return does_fill_gaps; }
 

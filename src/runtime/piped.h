@@ -39,7 +39,7 @@ public:
     }
     LineNames lines() const override { return then_->lines(); }
     bool reads_time() const override { return first_->reads_time(); }
-    bool reads_more() const override { return first_->reads_more(); }
+    std::uint8_t reads_more() const override { return first_->reads_more(); }
 
 private:
     OperatorOf<Mid(In)> first_;

@@ -67,6 +67,11 @@ public:
         std::vector<Shape> shapes;
         each_chain(self, [&](const auto& chain) { shapes.push_back(chain->shape()); });
         Shape shape = Shape::over(shapes);
+        (void)each_field<Self>([&](const auto& field) -> Status {
+            const auto& part = self.*field.member;
+            if constexpr (requires { part.reads_more(); }) shape.reads_more |= part.reads_more();
+            return {};
+        });
         if constexpr (requires { self.traded(); }) shape.series |= self.traded();
         return shape;
     }

@@ -10,7 +10,7 @@ namespace {
 
 // A member that lacks a symbol would tell of no trade, and count in the panel's mean all the same.
 Status check_member(const StrategyDocument& document, const PanelMember& member) {
-    const std::set<std::string> missing = missing_symbols(document, member.market);
+    const std::set<std::string> missing = missing_symbols(document.trades(), member.market);
     if (missing.empty()) return {};
     const std::set<std::string> carried = carried_symbols(member.market);
     return refuse(fill(

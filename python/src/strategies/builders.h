@@ -13,7 +13,8 @@
 
 namespace torvex::python {
 
-// Each builds its strategy for an account that opens with this equity, and refuses one that opens with nothing.
+// Each builds its strategy for an account that opens with this equity, and refuses one that opens with nothing. It tells
+// the symbols that the bars of a run have to carry; a universe stops the run by itself on a bar that lacks one of its own.
 
 // A `Strategy`. A preset runs on any account.
 struct SingleAssetBuilder {
@@ -22,6 +23,7 @@ struct SingleAssetBuilder {
     bool is_preset = false;
 
     std::unique_ptr<Strategy> build(double equity) const;
+    std::set<std::string> trades() const { return {symbol.str()}; }
 };
 
 struct PairsBuilder {
@@ -30,6 +32,7 @@ struct PairsBuilder {
     Signal rebalance = constant_signal(false);
 
     std::unique_ptr<Strategy> build(double equity) const;
+    std::set<std::string> trades() const { return {left.str(), right.str()}; }
 };
 
 struct MultiAssetBuilder {
@@ -38,6 +41,7 @@ struct MultiAssetBuilder {
     Signal rebalance = constant_signal(false);
 
     std::unique_ptr<Strategy> build(double equity) const;
+    std::set<std::string> trades() const { return {}; }
 };
 
 // Its rules are made by the two factories, which may be null.
@@ -45,6 +49,7 @@ struct BasketBuilder : Basket::Setup {
     Ref score{}, size{};
 
     std::unique_ptr<Strategy> build(double equity) const;
+    std::set<std::string> trades() const { return {}; }
 };
 
 struct PortfolioBuilder {
@@ -55,6 +60,7 @@ struct PortfolioBuilder {
     ScaleDown scale_down = proportional;
 
     std::unique_ptr<Strategy> build(double equity) const;
+    std::set<std::string> trades() const;
 };
 
 template <>

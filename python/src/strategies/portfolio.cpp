@@ -14,10 +14,12 @@ Builder make(Arguments&) { return {}; }
 struct ChildClass {
     bool (*has)(PyObject* child);
     std::unique_ptr<Strategy> (*build)(PyObject* child, double equity);
+    std::set<std::string> (*trades)(PyObject* child);
 };
 template <class Child>
 constexpr ChildClass child_class = {
-    is_instance<Child>, [](PyObject* child, double equity) { return Shared<Child>(child)->build(equity); }};
+    is_instance<Child>, [](PyObject* child, double equity) { return Shared<Child>(child)->build(equity); },
+    [](PyObject* child) { return Shared<Child>(child)->trades(); }};
 constexpr ChildClass kChildClasses[] = {child_class<SingleAssetBuilder>, child_class<PairsBuilder>,
                                         child_class<BasketBuilder>, child_class<MultiAssetBuilder>};
 
@@ -107,6 +109,12 @@ std::unique_ptr<Strategy> PortfolioBuilder::build(double equity) const {
     return std::make_unique<Portfolio>(
         book_over(equity), std::move(built),
         Portfolio::Setup{.weights = weights, .rebalance = rebalance, .scale_down = scale_down});
+}
+
+std::set<std::string> PortfolioBuilder::trades() const {
+    std::set<std::string> symbols;
+    for (const Ref& child : children_of(*this)) symbols.merge(class_of_child(child.get())->trades(child.get()));
+    return symbols;
 }
 
 template <>
