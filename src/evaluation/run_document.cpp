@@ -5,10 +5,9 @@
 
 namespace torvex {
 
-std::set<std::string> missing_symbols(const StrategyDocument& document, const Market& market) {
-    std::set<std::string> missing = document.trades();
-    for (const Market::Series& series : market.series()) missing.erase(series.symbol.str());
-    return missing;
+std::set<std::string> missing_symbols(std::set<std::string> symbols, const Market& market) {
+    for (const Market::Series& series : market.series()) symbols.erase(series.symbol.str());
+    return symbols;
 }
 
 std::set<std::string> carried_symbols(const Market& market) {
@@ -17,21 +16,21 @@ std::set<std::string> carried_symbols(const Market& market) {
     return carried;
 }
 
-Status check_symbols(const StrategyDocument& document, const Market& market) {
-    const std::set<std::string> missing = missing_symbols(document, market);
+Status check_symbols(const Blueprint& strategy, const Market& market) {
+    const std::set<std::string> missing = missing_symbols(strategy.trades, market);
     if (missing.empty()) return {};
 
     const std::set<std::string> carried = carried_symbols(market);
     const auto listed = [](const auto& symbols) { return "`" + joined(symbols, "`, `") + "`"; };
     const bool is_one = missing.size() == 1;
     return refuse(fill(
-        "the document trades {} {}, which {} not in the input at all — the stream carries {}.\n\n"
+        "the {} trades {} {}, which {} not in the input at all — the stream carries {}.\n\n"
         "Nothing would ever resolve for {}, so the run would report a full set of metrics over zero fills "
         "rather than an error. Check for a typo or a case mismatch against the series you passed, and note the "
         "match is exact.\n\n"
         "A symbol that is merely absent from *some* bars — a shorter history, a delisting, a holiday — is fine "
         "and does not reach this: the strategy reads `None` on those bars and does not advance.",
-        is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
+        strategy.word, is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
         carried.empty() ? "no symbols at all" : listed(carried), listed(missing)));
 }
 

@@ -3,16 +3,16 @@
 
 #include "backtest/drive.h"
 #include "evaluation/account_settings.h"
-#include "spec/strategies/strategy_document.h"
+#include "evaluation/blueprint.h"
 
 namespace torvex {
 
-// The symbols that a document trades and the market never carries; and all that the market does carry.
-std::set<std::string> missing_symbols(const StrategyDocument& document, const Market& market);
+// Those of some symbols that the market never carries; and all that it does carry.
+std::set<std::string> missing_symbols(std::set<std::string> symbols, const Market& market);
 std::set<std::string> carried_symbols(const Market& market);
 
-// Refuses bars that never carry a symbol which the document trades: the run would tell of no trade and no error.
-Status check_symbols(const StrategyDocument& document, const Market& market);
+// Refuses bars that never carry a symbol which the strategy trades: the run would tell of no trade and no error.
+Status check_symbols(const Blueprint& strategy, const Market& market);
 
 // Trades a document over the market's bars, on an account of its own. `stop` ends it in the middle, with Stopped:
 // there is no report of half a run.

@@ -10,7 +10,7 @@ namespace {
 
 // A member that lacks a symbol would tell of no trade, and count in the panel's mean all the same.
 Status check_member(const StrategyDocument& document, const PanelMember& member) {
-    const std::set<std::string> missing = missing_symbols(document, member.market);
+    const std::set<std::string> missing = missing_symbols(document.trades(), member.market);
     if (missing.empty()) return {};
     const std::set<std::string> carried = carried_symbols(member.market);
     return refuse(fill(
@@ -73,7 +73,8 @@ Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
     const PanelMember& on = members[pair.member];
     const Result<StrategyDocument> strategy = document_of(pair);
     if (!strategy) return std::unexpected(strategy.error());
-    const Status status = is_panel ? check_member(*strategy, on) : check_symbols(*strategy, on.market);
+    const Status status =
+        is_panel ? check_member(*strategy, on) : check_symbols(blueprint_of(*strategy), on.market);
     if (!status) return std::unexpected(status.error());
     Result<RunReport> report = slippage ? run_with_log(*strategy, on.market, account, stop, *slippage)
                                         : run_document(*strategy, on.market, account, stop);

@@ -1,10 +1,14 @@
-"""Documents that trade in parts, each of which goes on from the state of the last."""
+"""Strategies that trade in parts, each of which goes on from the state of the last."""
 
 import pickle
+import random
 
 import pytest
 from helpers import outcome, raises
-from torvex import Atom, Candle, PaperWallet, RunState, SpecError, load_spec
+from samples import SNAPSHOTS
+from test_feed import CONSTRUCTORS
+from torvex import Atom, BasketStrategy, Candle, MultiAssetStrategy, MultiIndicator, PairsStrategy, PaperWallet
+from torvex import Portfolio, RunState, Signal, SpecError, Strategy, close, every, high, load_spec, low, pick, sma
 
 HOUR = 3_600_000
 TREND = load_spec("!ma_crossover {root: BTC, fast: 2, slow: 4}")
@@ -38,6 +42,75 @@ def test_parts_in_new_processes_trade_like_the_whole_run():
     assert (state, hash(state)) == (last, hash(last))
     assert (state.bars_seen, state.last_bar) == (60, 59 * HOUR)
     assert outcome(TREND.run(account(), WAVES)) == outcome(whole)
+
+
+# --- strategies that were put together in Python ---
+
+
+def rule(seed, symbol, source=pick):
+    """A random signal, which is the same each time that a strategy asks for it."""
+    dice = random.Random(f"{seed} {symbol}")
+    handle = dice.choice([*CONSTRUCTORS.values()])(source(symbol))
+    if isinstance(handle, MultiIndicator):
+        lines = handle.shared()
+        handle = getattr(lines, dice.choice([*lines]))()
+    return handle if isinstance(handle, Signal) else handle > handle.lag(dice.randint(1, 5))
+
+
+def size(symbol, source=pick):
+    return (high(source(symbol)) - low(source(symbol))).clamp(0.2, 0.7)
+
+
+def own_bars(_):
+    """Of the only symbol in the bars, which a rule need not name."""
+
+
+def single(seed, source=own_bars):
+    strategy = Strategy("BTC").long_on(rule(f"in {seed}", "BTC", source), rule(f"out {seed}", "BTC", source))
+    strategy = strategy.short_on(rule(f"short {seed}", "BTC", source)).position_sizing(size("BTC", source))
+    return strategy.rebalance_on(every(9))
+
+
+def pair(seed):
+    strategy = PairsStrategy("BTC", "ETH").on(rule(f"in {seed}", "BTC"), rule(f"out {seed}", "ETH"))
+    strategy = strategy.short_spread_on(rule(f"short {seed}", "ETH")).position_sizing(size("ETH"))
+    return strategy.long_spread_stop_loss(sma(close(pick("BTC")) - close(pick("ETH")), 9) - 3)
+
+
+def each(seed):
+    strategy = MultiAssetStrategy().position_sizing(size).rebalance_on(every(9))
+    return strategy.long_on(lambda symbol: rule(f"in {seed}", symbol), lambda symbol: rule(f"out {seed}", symbol))
+
+
+def basket(seed):
+    strategy = BasketStrategy().scored_by(lambda symbol: close(pick(symbol)).roc(1 + seed)).sized_by(size)
+    return strategy.top_bottom(1, 1).rebalance_on(every(4))
+
+
+def portfolio(seed):
+    children = Portfolio().add("one", single(seed, pick)).add("pair", pair(seed)).add("each", each(seed))
+    return children.add("basket", basket(seed)).weights([1, 2, 1, 2]).rebalance_on(every(25))
+
+
+@pytest.mark.parametrize("build", [single, pair, each, basket, portfolio])
+def test_strategies_in_python_go_on_in_new_processes(build):
+    days = SNAPSHOTS[1:]  # the first part must have both symbols
+    if build is single:
+        days = [{"BTC": day["BTC"]} for day in days if "BTC" in day]
+    fills = 0
+    for seed in range(40):
+        whole, last = build(seed).run_resumable(account(), days)
+        dice = random.Random(seed)
+        curve, state, at = [], None, 0
+        while at < len(days):
+            part = days[at : at + dice.randint(1, 60)]
+            report, state = build(seed).run_resumable(account(), part, resume=state)
+            state = RunState(state.to_json())
+            curve += report.equity_curve
+            at += len(part)
+        assert curve == whole.equity_curve and state == last, seed
+        fills += len(whole.fills)
+    assert fills > 500
 
 
 def test_instructions_end_a_part():

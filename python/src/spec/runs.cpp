@@ -19,7 +19,7 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 // Runs a document on a Python wallet.
 RunReport report_of(const StrategySpec& spec, const Market& market, const RunAccount& account) {
     const auto& [document, written] = spec;
-    value_or_spec_error(check_symbols(document, market), written);
+    value_or_spec_error(check_symbols(blueprint_of(document), market), written);
     value_or_spec_error(expect_series(document.series(), market.bars()), written);
     return account.explaining([&] {
         SnapshotSource bars(market.bars());

@@ -14,10 +14,12 @@ Builder make(Arguments&) { return {}; }
 struct ChildClass {
     bool (*has)(PyObject* child);
     std::unique_ptr<Strategy> (*build)(PyObject* child, double equity);
+    std::set<std::string> (*trades)(PyObject* child);
 };
 template <class Child>
 constexpr ChildClass child_class = {
-    is_instance<Child>, [](PyObject* child, double equity) { return Shared<Child>(child)->build(equity); }};
+    is_instance<Child>, [](PyObject* child, double equity) { return Shared<Child>(child)->build(equity); },
+    [](PyObject* child) { return Shared<Child>(child)->trades(); }};
 constexpr ChildClass kChildClasses[] = {child_class<SingleAssetBuilder>, child_class<PairsBuilder>,
                                         child_class<BasketBuilder>, child_class<MultiAssetBuilder>};
 
@@ -109,6 +111,12 @@ std::unique_ptr<Strategy> PortfolioBuilder::build(double equity) const {
         Portfolio::Setup{.weights = weights, .rebalance = rebalance, .scale_down = scale_down});
 }
 
+std::set<std::string> PortfolioBuilder::trades() const {
+    std::set<std::string> symbols;
+    for (const Ref& child : children_of(*this)) symbols.merge(class_of_child(child.get())->trades(child.get()));
+    return symbols;
+}
+
 template <>
 const ClassRow& class_row<PortfolioBuilder>() {
     static const ClassRow row = {
@@ -125,7 +133,7 @@ const ClassRow& class_row<PortfolioBuilder>() {
             "that the price reaches first, and none for a position that others outweigh on the other side.\n\n"
             "A portfolio never changes: each method gives a new one, and every run begins anew.",
         .constructor = constructor<"", make>(),
-        .methods =
+        .methods = with_resumable_runs<resumable<Builder>>(
             {method<"add", "name, strategy", add>(
                  "Add a `Strategy`, `PairsStrategy`, `BasketStrategy` or `MultiAssetStrategy` under a name of its own.\n\n"
                  "Over bars of several symbols the rules of each name the series that they read, `close(pick(\"A\"))`: `close()`\n"
@@ -139,7 +147,7 @@ const ClassRow& class_row<PortfolioBuilder>() {
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),
-             run_method<Builder>()},
+             run_method<Builder>()}),
         .slots = {repr<write>(), traverse<&Builder::children>()},
     };
     return row;

@@ -1,7 +1,7 @@
 // RunState: what a run needs to go on in another process.
 #include "evaluation/run_state.h"
 
-#include "python/src/spec/runs.h"
+#include "python/src/report/report_classes.h"
 #include "python/src/toolkit/hash.h"
 
 namespace torvex::python {
