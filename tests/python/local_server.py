@@ -1,6 +1,7 @@
 """A server on this machine that stands in for a provider."""
 
 import json
+import ssl
 import threading
 import time
 import urllib.parse
@@ -19,9 +20,12 @@ class Request:
 
 class Server:
     """Answers each request with what `answer` returns for it: a value that becomes JSON, the bytes of a body, or a
-    status with a body and headers. It runs within a `with` block, and keeps the requests."""
+    status with a body and headers. It runs within a `with` block, and keeps the requests.
 
-    def __init__(self, answer):
+    As a proxy it stands in for the server that `certificate` names, a file with the key and the certificate. Without
+    one it only notes where to."""
+
+    def __init__(self, answer, certificate=None):
         self.requests = []
 
         class Handler(BaseHTTPRequestHandler):
@@ -40,9 +44,15 @@ class Server:
                 handler.wfile.write(body)
 
             def do_CONNECT(handler):
-                """As a proxy it only notes where to."""
                 self.requests.append(Request(handler))
-                handler.send_error(403)
+                if not certificate:
+                    return handler.send_error(403)
+                handler.send_response(200)
+                handler.end_headers()
+                context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+                context.load_cert_chain(certificate)
+                handler.request = context.wrap_socket(handler.connection, server_side=True)
+                handler.setup()
 
             def log_message(self, *_):
                 pass

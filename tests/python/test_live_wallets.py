@@ -1,12 +1,15 @@
 """The real accounts as Python sees them. What they do at a venue is tested in the engine, on simulated ones."""
 
 import os
+import pathlib
+import signal
 import subprocess
 import sys
 import textwrap
 
 import pytest
 import torvex
+from local_server import Server
 from torvex import Atom, Candle, CoinbaseWallet, KrakenWallet, OkxWallet, Strategy, WalletError, load_spec
 
 KEY = """-----BEGIN EC PRIVATE KEY-----
@@ -98,3 +101,55 @@ def test_a_venue_that_does_not_answer_raises_where_something_was_asked_for():
         [sys.executable, "-c", textwrap.dedent(code)], env={**os.environ, **proxy}, capture_output=True, text=True
     )
     assert run.stdout == "the live venue could not carry out the operation\n", run.stderr
+
+
+def test_a_program_that_is_told_to_stop_trades_no_more(tmp_path):
+    library = pathlib.Path(torvex.__file__).with_name("any_certificate.so")
+    if not library.exists():
+        pytest.skip("`make test` builds this library")
+    names = ["-subj", "/CN=okx", "-addext", "subjectAltName=DNS:www.okx.com"]
+    file = tmp_path / "certificate.pem"
+    subprocess.run(
+        ["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-keyout", file, "-out", tmp_path / "own.pem", *names],
+        check=True,
+        capture_output=True,
+    )
+    file.write_text(file.read_text() + (tmp_path / "own.pem").read_text())
+
+    # A service that trades once a bar. Its `finally` leaves the market as it ends.
+    code = """
+        import signal, sys, torvex
+        signal.signal(signal.SIGTERM, lambda *_: sys.exit(3))
+        wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
+        never = torvex.load_spec("{root: BTC-USDT-SWAP, long: {enter: !lt {lhs: close, rhs: 0}}}")
+        state = None
+        try:
+            while True:
+                bar = {"BTC-USDT-SWAP": torvex.Candle(100, 100, 100, 100, 1)}
+                report, state = never.run_resumable(wallet, [bar], resume=state)
+                print(state.bars_seen, "bars")
+        finally:
+            report, state = never.run_resumable(wallet, [], resume=state, flatten=True)
+            print("left after", state.bars_seen)
+    """
+    balances = []
+
+    def answer(request):
+        rows = []
+        if request.path == "/api/v5/account/balance":
+            rows = [{"details": [{"ccy": "USDT", "eq": "1000", "availBal": "1000"}]}]
+            balances.append(request)
+            if len(balances) == 3:  # the second run is under way
+                service.send_signal(signal.SIGTERM)
+        return {"code": "0", "data": rows}
+
+    with Server(answer, certificate=file) as proxy:
+        environment = {"https_proxy": proxy.url, "LD_PRELOAD": str(library), "PYTHONPATH": library.parent}
+        service = subprocess.Popen(
+            [sys.executable, "-c", textwrap.dedent(code)], env=environment, stdout=subprocess.PIPE, text=True
+        )
+        try:
+            output, _ = service.communicate(timeout=30)
+        finally:
+            service.kill()
+    assert (service.returncode, output) == (3, "1 bars\n2 bars\nleft after 2\n")

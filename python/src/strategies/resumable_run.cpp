@@ -48,7 +48,7 @@ void check(const Closeout& closeout) {
 }
 
 // A paper run trades on a copy of the account, so that one which fails or is interrupted leaves the wallet as it was.
-// What a real account has traded stays traded, and its state must reach the caller: Ctrl-C is taken, and ends nothing.
+// What a real account has traded stays traded, and its state must reach the caller: Ctrl-C ends only the next run.
 ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<const Snapshot> snapshots,
                          const RunState* resumed, const DriveOptions& options) {
     const auto& [blueprint, written] = strategy;
@@ -64,10 +64,10 @@ ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<
         *paper = std::move(account);
         return std::move(*part);
     }
-    if (options.trades) lent.expect_newest(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
+    if (options.trades) lent.check_trading(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
     lent.read();
     auto part = unlocked([&] { return std::move(run).drive(*lent, bars, options); });
-    SweepInterrupt().look();
+    if (part) postpone_signals();
     return value_or_spec_error(std::move(part), written);
 }
 
@@ -100,9 +100,10 @@ constexpr std::string_view kWhatIsRestored =
     "and costs are not saved, so a new wallet needs them set anew. A call that fails or is interrupted leaves `wallet`\n"
     "as it was.\n\n"
     "A real account goes on from its venue: the state says which orders it tracks, and what was ordered since is found\n"
-    "there. So write the state to a file after each call, and before the first one that trades. Such a call takes some\n"
-    "seconds, and Ctrl-C does not end it. Never let two processes go on from one state at the same time: both would\n"
-    "trade.";
+    "there. So keep the state after each call, and before the first one that trades, in a new file that then takes the\n"
+    "place of the old one: then there always is a whole one. What a part buys has its stop at the venue from the next\n"
+    "part on. Such a call takes some seconds, and Ctrl-C does not end it: the next one raises it, before it trades.\n\n"
+    "Never let two processes go on from one state at the same time: both would trade.";
 
 }  // namespace
 

@@ -36,15 +36,16 @@ PaperWallet* LentWallet::paper() const {
     return std::holds_alternative<Exclusive<PaperWallet>>(use_) ? static_cast<PaperWallet*>(account_) : nullptr;
 }
 
-void LentWallet::expect_newest(std::size_t bars, const Snapshot* last) const {
+void LentWallet::check_trading(std::size_t bars, const Snapshot* last) const {
     using namespace std::chrono;
     constexpr milliseconds longest_bar = days(40);
-    if (paper()) return;
+    if (paper() || bars == 0) return;  // without bars it only carries out what a program may order as it ends
+    raise_postponed();
     const Atom* timed = last ? last->timed_atom() : nullptr;
     const milliseconds opened(timed && timed->time ? timed->time->milliseconds : 0);
     const bool is_old =
         opened.count() > 0 && system_clock::now() - sys_time<milliseconds>(opened) > longest_bar;
-    if (bars <= 1 && !is_old) return;
+    if (bars == 1 && !is_old) return;
     raise(
         PyExc_ValueError,
         "a real account can only trade the newest bar: on older ones it would follow every old signal at today's "
@@ -53,7 +54,7 @@ void LentWallet::expect_newest(std::size_t bars, const Snapshot* last) const {
 }
 
 RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last) : wallet_(wallet) {
-    wallet_.expect_newest(bars, last);
+    wallet_.check_trading(bars, last);
     wallet_.read();
     Wallet& account = *wallet_;
     const double whole = account.equity();

@@ -1,6 +1,11 @@
 #include "python/src/toolkit/interrupt.h"
 
 namespace torvex::python {
+namespace {
+
+thread_local PyObject* postponed = nullptr;  // no Ref: a thread may end when the interpreter is gone
+
+}  // namespace
 
 bool SweepInterrupt::look() {
     const LockHeld lock;
@@ -12,6 +17,18 @@ bool SweepInterrupt::look() {
 void SweepInterrupt::raise_if_interrupted() {
     if (!exception_) return;
     restore_exception(std::exchange(exception_, {}));
+    throw PythonError();
+}
+
+void postpone_signals() {
+    if (PyErr_CheckSignals() == 0) return;
+    add_note("the signal came during the run before this one, which had to end first");
+    Py_XDECREF(std::exchange(postponed, take_exception().release()));
+}
+
+void raise_postponed() {
+    if (!postponed) return;
+    restore_exception(Ref::owned(std::exchange(postponed, nullptr)));
     throw PythonError();
 }
 

@@ -43,17 +43,24 @@ private:
     std::atomic<bool> stop_ = false;
 };
 
+// For a call whose result must reach its caller: Python would raise before that is stored. Runs the handlers of pending
+// signals at the end of the call, and keeps what they raise for raise_postponed() on the same thread.
+void postpone_signals();
+void raise_postponed();
+
 // Runs `work` on a thread of its own with the interpreter lock released, and returns what it returns or throws.
-// An interruption is raised in place of either.
+// An interruption is raised in place of either. Where the system gives no more threads, this one does the work, and
+// nothing interrupts it.
 template <class Work>
 auto run_watched(SweepInterrupt& interrupt, Work work) {
     std::future<decltype(work())> running;
     {
         const LockReleased released;
-        running = std::async(std::launch::async, std::move(work));
+        running = std::async(std::launch::async | std::launch::deferred, std::move(work));
         do {
             interrupt.poll();
-        } while (running.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready);
+        } while (running.wait_for(std::chrono::milliseconds(20)) == std::future_status::timeout);
+        running.wait();
     }
     interrupt.raise_if_interrupted();
     return running.get();
