@@ -27,6 +27,7 @@ public:
     bool is_composite() const override { return true; }
     std::span<GuardedPart> guarded_parts() override { return clearing_.guard(); }
     bool is_ready() const override;
+    bool trades(const Symbol& symbol) const override;
     std::uint64_t stable_bars() const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;

@@ -59,6 +59,7 @@ public:
     bool is_fed_by(const Snapshot& bar) const override {
         return members_.are_fed_by(bar) || rebalance_->is_fed_by(bar);
     }
+    bool trades(const Symbol& symbol) const override { return members_.find(symbol); }
     void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "basket";

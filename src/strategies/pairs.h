@@ -22,6 +22,7 @@ public:
     bool is_fed_by(const Snapshot& bar) const override {
         return bar.bar_of(left_) || bar.bar_of(right_) || are_fed_by(bar, *this);
     }
+    bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
     void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "pairs";

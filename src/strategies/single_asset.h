@@ -21,6 +21,7 @@ public:
     void trade(Wallet& account) override;
     bool is_ready() const override { return bars_seen_ >= warm_up_; }
     bool is_fed_by(const Snapshot& bar) const override { return bar.bar_of(symbol_) || are_fed_by(bar, *this); }
+    bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
 
     static constexpr std::string_view kind = "single";

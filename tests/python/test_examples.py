@@ -54,6 +54,7 @@ NAMES = dict(
     pair=PairsStrategy("BTC", "ETH").on(close(pick("BTC")) > close(pick("ETH"))),
     strat=Strategy("BTC"),
     spec=SPEC,
+    strategy=SPEC,
     state=SPEC.warm_up(PaperWallet(10_000.0), DAYS),
     today=DAYS,
     curve=[1.0, 2.0],

@@ -5,10 +5,11 @@ import random
 
 import pytest
 from helpers import outcome, raises
-from samples import SNAPSHOTS
+from samples import CANDLES, SNAPSHOTS
 from test_feed import CONSTRUCTORS
-from torvex import Atom, BasketStrategy, Candle, MultiAssetStrategy, MultiIndicator, PairsStrategy, PaperWallet
-from torvex import Portfolio, RunState, Signal, SpecError, Strategy, close, every, high, load_spec, low, pick, sma
+from test_spec_of_many import NAMES, basket, multi, pairs, portfolio, single, walks
+from torvex import Atom, Candle, MultiIndicator, OkxWallet, PaperWallet, RunState, Signal, SpecError, Strategy
+from torvex import load_spec, pick
 
 HOUR = 3_600_000
 TREND = load_spec("!ma_crossover {root: BTC, fast: 2, slow: 4}")
@@ -44,73 +45,44 @@ def test_parts_in_new_processes_trade_like_the_whole_run():
     assert outcome(TREND.run(account(), WAVES)) == outcome(whole)
 
 
-# --- strategies that were put together in Python ---
+def in_parts(make, bars, seed):
+    """What the parts of a run have told, and the state that the last one left. Each has a strategy of its own."""
+    dice, curve, state, at = random.Random(seed), [], None, 0
+    while at < len(bars):
+        part = bars[at : at + (dice.choice([1, 7, 50]) if state else 9)]
+        report, state = make().run_resumable(account(), part, resume=state)
+        state = RunState(state.to_json())
+        curve += report.equity_curve
+        at += len(part)
+    return curve, state
 
 
-def rule(seed, symbol, source=pick):
-    """A random signal, which is the same each time that a strategy asks for it."""
-    dice = random.Random(f"{seed} {symbol}")
-    handle = dice.choice([*CONSTRUCTORS.values()])(source(symbol))
-    if isinstance(handle, MultiIndicator):
-        lines = handle.shared()
-        handle = getattr(lines, dice.choice([*lines]))()
-    return handle if isinstance(handle, Signal) else handle > handle.lag(dice.randint(1, 5))
-
-
-def size(symbol, source=pick):
-    return (high(source(symbol)) - low(source(symbol))).clamp(0.2, 0.7)
-
-
-def own_bars(_):
-    """Of the only symbol in the bars, which a rule need not name."""
-
-
-def single(seed, source=own_bars):
-    strategy = Strategy("BTC").long_on(rule(f"in {seed}", "BTC", source), rule(f"out {seed}", "BTC", source))
-    strategy = strategy.short_on(rule(f"short {seed}", "BTC", source)).position_sizing(size("BTC", source))
-    return strategy.rebalance_on(every(9))
-
-
-def pair(seed):
-    strategy = PairsStrategy("BTC", "ETH").on(rule(f"in {seed}", "BTC"), rule(f"out {seed}", "ETH"))
-    strategy = strategy.short_spread_on(rule(f"short {seed}", "ETH")).position_sizing(size("ETH"))
-    return strategy.long_spread_stop_loss(sma(close(pick("BTC")) - close(pick("ETH")), 9) - 3)
-
-
-def each(seed):
-    strategy = MultiAssetStrategy().position_sizing(size).rebalance_on(every(9))
-    return strategy.long_on(lambda symbol: rule(f"in {seed}", symbol), lambda symbol: rule(f"out {seed}", symbol))
-
-
-def basket(seed):
-    strategy = BasketStrategy().scored_by(lambda symbol: close(pick(symbol)).roc(1 + seed)).sized_by(size)
-    return strategy.top_bottom(1, 1).rebalance_on(every(4))
-
-
-def portfolio(seed):
-    children = Portfolio().add("one", single(seed, pick)).add("pair", pair(seed)).add("each", each(seed))
-    return children.add("basket", basket(seed)).weights([1, 2, 1, 2]).rebalance_on(every(25))
-
-
-@pytest.mark.parametrize("build", [single, pair, each, basket, portfolio])
-def test_strategies_in_python_go_on_in_new_processes(build):
-    days = SNAPSHOTS[1:]  # the first part must have both symbols
-    if build is single:
-        days = [{"BTC": day["BTC"]} for day in days if "BTC" in day]
-    fills = 0
-    for seed in range(40):
-        whole, last = build(seed).run_resumable(account(), days)
-        dice = random.Random(seed)
-        curve, state, at = [], None, 0
-        while at < len(days):
-            part = days[at : at + dice.randint(1, 60)]
-            report, state = build(seed).run_resumable(account(), part, resume=state)
-            state = RunState(state.to_json())
-            curve += report.equity_curve
-            at += len(part)
-        assert curve == whole.equity_curve and state == last, seed
+@pytest.mark.parametrize("kind", [single, pairs, multi, basket, portfolio])
+def test_strategies_that_were_built_in_python_go_on(kind):
+    bars, fills = [{"A": candle} for candle in CANDLES] if kind is single else walks(NAMES), 0
+    for seed in range(25):
+        whole, state = kind(seed)[1].run_resumable(account(), bars)
+        assert in_parts(lambda: kind(seed)[1], bars, seed) == (whole.equity_curve, state), seed
         fills += len(whole.fills)
+        with raises(SpecError, "at: !resume"):
+            kind(seed + 100)[1].run_resumable(OkxWallet.demo("", "", ""), bars[-1:], resume=state)
     assert fills > 500
+
+
+def test_every_rule_goes_on():
+    def strategy(build, source):
+        handle = build(source)
+        if isinstance(handle, MultiIndicator):
+            lines = handle.shared()
+            handle = getattr(lines, [*lines][-1])()
+        signal = handle if isinstance(handle, Signal) else handle > handle.lag(3)
+        return Strategy("BTC").long_on(signal, ~signal)
+
+    bars = [{"BTC": bar["BTC"]} for bar in SNAPSHOTS if "BTC" in bar]
+    for source in (None, pick("BTC")):
+        for name, build in CONSTRUCTORS.items():
+            whole, state = strategy(build, source).run_resumable(account(), bars)
+            assert in_parts(lambda: strategy(build, source), bars, name) == (whole.equity_curve, state), name
 
 
 def test_instructions_end_a_part():

@@ -49,8 +49,7 @@ void LentWallet::check_trading(std::size_t bars, const Snapshot* last) const {
     raise(
         PyExc_ValueError,
         "a real account can only trade the newest bar: on older ones it would follow every old signal at today's "
-        "prices. Load the strategy as a document, let it take in earlier bars by `StrategySpec.warm_up`, and run it "
-        "over the last bar with `run_resumable`");
+        "prices. Let the strategy take in earlier bars by `warm_up`, and run it over the last bar with `run_resumable`");
 }
 
 RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last) : wallet_(wallet) {
