@@ -29,6 +29,7 @@ public:
         take_rejections();
         book(account_.poll_fills());
         strategy_.take(bar);
+        if (bar_number() == 0 && options_.on_start) options_.on_start(strategy_);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             const bool is_last = bar_number() + 1 == bars_;
             is_last ? trade_last() : strategy_.trade_if_fed(account_);

@@ -51,6 +51,9 @@ struct Closeout {
 struct DriveOptions {
     bool trades = true;  // else the strategy takes the bars in and submits nothing, and no account is ruined
     Closeout closeout{};
+    // Told of the strategy when it has taken the first bar in, and so has rules for the symbols there, and has not
+    // traded yet.
+    std::function<void(const Strategy&)> on_start{};
     const std::atomic<bool>* stop = nullptr;  // asked on every bar; a run that is stopped throws Stopped
 };
 

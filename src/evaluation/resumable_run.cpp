@@ -104,7 +104,7 @@ Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
     } else {
         account.begin_run({});
         const bool needs_symbols = options.trades && !rebalances_at_once;
-        Status status = needs_symbols ? check_symbols(blueprint_, market_) : Status();
+        Status status = needs_symbols ? check_symbols(blueprint_.word, blueprint_.trades, market_) : Status();
         if (!status) return worded(status.error());
     }
     // A strategy that goes on has its book already; an account with nothing left is refused all the same.

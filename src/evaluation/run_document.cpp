@@ -16,8 +16,8 @@ std::set<std::string> carried_symbols(const Market& market) {
     return carried;
 }
 
-Status check_symbols(const Blueprint& strategy, const Market& market) {
-    const std::set<std::string> missing = missing_symbols(strategy.trades, market);
+Status check_symbols(std::string_view word, std::set<std::string> trades, const Market& market) {
+    const std::set<std::string> missing = missing_symbols(std::move(trades), market);
     if (missing.empty()) return {};
 
     const std::set<std::string> carried = carried_symbols(market);
@@ -30,7 +30,7 @@ Status check_symbols(const Blueprint& strategy, const Market& market) {
         "match is exact.\n\n"
         "A symbol that is merely absent from *some* bars — a shorter history, a delisting, a holiday — is fine "
         "and does not reach this: the strategy reads `None` on those bars and does not advance.",
-        strategy.word, is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
+        word, is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
         carried.empty() ? "no symbols at all" : listed(carried), listed(missing)));
 }
 

@@ -3,7 +3,7 @@
 
 #include "backtest/drive.h"
 #include "evaluation/account_settings.h"
-#include "evaluation/blueprint.h"
+#include "spec/strategies/strategy_document.h"
 
 namespace torvex {
 
@@ -11,8 +11,12 @@ namespace torvex {
 std::set<std::string> missing_symbols(std::set<std::string> symbols, const Market& market);
 std::set<std::string> carried_symbols(const Market& market);
 
-// Refuses bars that never carry a symbol which the strategy trades: the run would tell of no trade and no error.
-Status check_symbols(const Blueprint& strategy, const Market& market);
+// Refuses bars that never carry a symbol which a strategy trades: the run would tell of no trade and no error. `word` says
+// what it is: "document".
+Status check_symbols(std::string_view word, std::set<std::string> trades, const Market& market);
+inline Status check_symbols(const StrategyDocument& document, const Market& market) {
+    return check_symbols("document", document.trades(), market);
+}
 
 // Trades a document over the market's bars, on an account of its own. `stop` ends it in the middle, with Stopped:
 // there is no report of half a run.

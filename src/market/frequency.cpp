@@ -22,21 +22,27 @@ bool is_letter(char character) {
     return byte >= 0x80 || (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
 }
 
+std::unexpected<Refusal> refuse_token(std::string reason) {
+    return std::unexpected(
+        Refusal(std::move(reason))
+            .noting("it is a number and a unit: \"1d\" for daily bars, \"1h\" for hourly ones"));
+}
+
 }  // namespace
 
 Result<Frequency> Frequency::from_str(std::string_view text) {
     const std::string_view token = trimmed(text);
     const auto letter = std::ranges::find_if(token, is_letter);
-    if (letter == token.end()) return refuse(fill("`{}`: expected `N<unit>` (unit m/h/d/w/M)", token));
+    if (letter == token.end()) return refuse_token(fill("`{}`: expected `N<unit>` (unit m/h/d/w/M)", token));
 
     const std::string_view digits(token.begin(), letter), unit(letter, token.end());
     const auto count = parse_integer<std::uint32_t>(digits);
-    if (!count) return refuse(fill("`{}`: `{}` is not a positive integer multiplier", token, digits));
-    if (*count == 0) return refuse(fill("`{}`: multiplier must be > 0", token));
+    if (!count) return refuse_token(fill("`{}`: `{}` is not a positive integer multiplier", token, digits));
+    if (*count == 0) return refuse_token(fill("`{}`: multiplier must be > 0", token));
 
     const auto known = std::ranges::find(kUnits, unit[0], &UnitRow::letter);
     if (unit.size() != 1 || known == std::end(kUnits)) {
-        return refuse(fill("`{}`: unknown unit `{}`, expected one of m/h/d/w/M", token, unit));
+        return refuse_token(fill("`{}`: unknown unit `{}`, expected one of m/h/d/w/M", token, unit));
     }
     return Frequency{static_cast<Unit>(known - kUnits), *count};
 }

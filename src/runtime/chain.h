@@ -28,13 +28,16 @@ using Inputs = std::conditional_t<std::is_same_v<In, Candle>, Bars, std::span<co
 template <class Out>
 using Slice = std::span<const Maybe<Out>>;
 
+// What a chain can read of an atom beside its prices.
+inline constexpr std::uint8_t kReadsTime = 1, kReadsColumns = 2;
+
 // What a node must know of the chain below it.
 struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
-    bool by_row = false;      // every node must see a bar before any sees the next
-    bool reads_input = true;  // false for constants and pulses, which need no series
-    bool reads_more = false;  // than prices: the time of a bar, or its columns
+    bool by_row = false;          // every node must see a bar before any sees the next
+    bool reads_input = true;      // false for constants and pulses, which need no series
+    std::uint8_t reads_more = 0;  // than prices: kReadsTime, kReadsColumns or both
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in
     // memory.

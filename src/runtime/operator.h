@@ -20,7 +20,7 @@
 //
 //     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
-//     reads_more    reads the time or the columns of atoms                false
+//     reads_more    what it reads of atoms: kReadsTime, kReadsColumns   0
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     fills_gaps    is pushed on bars that lack a source, too             false
 //     saves_value   value() is part of the saved state                    true
@@ -61,7 +61,7 @@ public:
     // The names of the lines, if it gives Lines.
     virtual LineNames lines() const { return {}; }
 
-    virtual bool reads_more() const { return false; }
+    virtual std::uint8_t reads_more() const { return 0; }
 };
 
 template <class Step>
@@ -149,8 +149,9 @@ public:
         }
     }
 
-    bool reads_more() const override {
-        return requires { requires Core::reads_more; };
+    std::uint8_t reads_more() const override {
+        if constexpr (requires { Core::reads_more; }) return Core::reads_more;
+        return 0;
     }
 
     Json save(SourceStates sources) const override {

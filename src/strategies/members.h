@@ -70,6 +70,15 @@ public:
         return most;
     }
 
+    // What the rules read beside prices.
+    std::uint8_t reads_more() const {
+        std::uint8_t reads = 0;
+        each([&](const Symbol&, const Member& member) {
+            each_chain(member, [&](const auto& chain) { reads |= chain->shape().reads_more; });
+        });
+        return reads;
+    }
+
     void clear() { table_.clear(); }
     void join_run(RunCells& cells) {
         book_.join_run(cells);

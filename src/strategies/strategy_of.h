@@ -63,10 +63,16 @@ public:
     }
     void join_run(RunCells& cells) override { join_fields(self(), cells); }
     Shape shape() const override {
+        const Self& self = static_cast<const Self&>(*this);
         std::vector<Shape> shapes;
-        each_chain(static_cast<const Self&>(*this),
-                   [&](const auto& chain) { shapes.push_back(chain->shape()); });
-        return Shape::over(shapes);
+        each_chain(self, [&](const auto& chain) { shapes.push_back(chain->shape()); });
+        Shape shape = Shape::over(shapes);
+        (void)each_field<Self>([&](const auto& field) -> Status {
+            const auto& part = self.*field.member;
+            if constexpr (requires { part.reads_more(); }) shape.reads_more |= part.reads_more();
+            return {};
+        });
+        return shape;
     }
 
 protected:

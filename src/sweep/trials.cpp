@@ -73,8 +73,7 @@ Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
     const PanelMember& on = members[pair.member];
     const Result<StrategyDocument> strategy = document_of(pair);
     if (!strategy) return std::unexpected(strategy.error());
-    const Status status =
-        is_panel ? check_member(*strategy, on) : check_symbols(blueprint_of(*strategy), on.market);
+    const Status status = is_panel ? check_member(*strategy, on) : check_symbols(*strategy, on.market);
     if (!status) return std::unexpected(status.error());
     Result<RunReport> report = slippage ? run_with_log(*strategy, on.market, account, stop, *slippage)
                                         : run_document(*strategy, on.market, account, stop);

@@ -4,11 +4,20 @@
 namespace torvex::python {
 namespace {
 
+std::optional<std::int64_t> take_time(Arguments& arguments) {
+    try {
+        return arguments.take<std::optional<std::int64_t>>();
+    } catch (const PythonError&) {
+        add_note("a time is a whole number of milliseconds since 1970: `int(stamp.timestamp() * 1000)`");
+        throw;
+    }
+}
+
 Atom make(Arguments& arguments) {
     Atom atom;
     atom.candle = arguments.take<std::optional<Candle>>();
     atom.overlays = arguments.take<std::optional<OverlayInfo>>();
-    if (const auto time = arguments.take<std::optional<std::int64_t>>()) atom.time = Timestamp{*time};
+    if (const auto time = take_time(arguments)) atom.time = Timestamp{*time};
     if (!atom.candle && !atom.overlays) {
         raise(PyExc_ValueError,
               "an Atom needs a candle, overlay values, or both — one with neither carries no data");

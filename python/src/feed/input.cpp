@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "python/src/classes/market.h"
+#include "python/src/feed/dates.h"
 
 namespace torvex::python {
 namespace {
@@ -15,12 +16,19 @@ bool has_columns(PyObject* data) {
     return false;
 }
 
+// For who runs a strategy as `run(bars, wallet)`.
+std::vector<std::string> advice_on(PyObject* data) {
+    if (!type_name_of(data).ends_with("Wallet")) return {};
+    return {"the wallet comes before the bars: `run(wallet, bars)`"};
+}
+
 PyObject* checked_frame(PyObject* data) {
     if (has_columns(data) || PyDict_Check(data)) return data;
-    raise(
+    raise_with_notes(
         PyExc_TypeError,
         "this indicator consumes candles: pass a DataFrame or dict with OHLCV columns. To compute over a bare "
-        "numeric series, root the indicator at identity().");
+        "numeric series, root the indicator at identity().",
+        advice_on(data));
 }
 
 // A column under its name as it stands, capitalised or in capitals.
@@ -71,6 +79,31 @@ CandleColumns::CandleColumns(PyObject* data)
         raise(PyExc_ValueError,
               fill("'{}' has length {} but 'close' has length {}", name, (*column)->size(), size()));
     }
+    warn_of_columns();
+    warn_each(doubts_about_dates(data));
+    warn_of_gaps();
+}
+
+// A misspelt `high` would make every range smaller.
+void CandleColumns::warn_of_columns() const {
+    std::vector<std::string> there, absent;
+    for (const auto& [name, column] : {std::pair("open", &open_), {"high", &high_}, {"low", &low_}}) {
+        (*column ? there : absent).push_back(fill("`{}`", name));
+    }
+    if (there.empty() || absent.empty()) return;
+    warn(fill("the frame has no column {}, though it has {}: what is known of open and close stands for that",
+              joined(absent, " and no "), joined(there, " and ")));
+}
+
+void CandleColumns::warn_of_gaps() {
+    if (!open_ && !high_ && !low_) return;
+    for (std::size_t at = 0; at < size(); at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) {
+            const char* price = gap_in(rows[row]);
+            if (price) return warn(doubt_about_gap(price, fill("row {}", at + row)));
+        }
+    }
 }
 
 Bars CandleColumns::slice(std::size_t at, std::size_t count) {
@@ -89,20 +122,16 @@ Bars CandleColumns::slice(std::size_t at, std::size_t count) {
     return Bars::in_columns({open, high, low, close, volume}, count);
 }
 
-Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {}
-
-void warn_of_bare_rows(std::string_view reader, std::string_view taker) {
-    const std::string warning = fill(
-        "{} reads the time or an overlay column, and the rows of a frame have neither: it never has a value. {} atoms, "
-        "which can have both",
-        reader, taker);
-    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {
+    warn_each(doubts_about_dates(data));
 }
 
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
     const Ref iterator = iterator_over(data);
     if (!iterator) {
-        raise(PyExc_TypeError, "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values");
+        raise_with_notes(PyExc_TypeError,
+                         "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values",
+                         advice_on(data));
     }
     const bool gives_names = has_columns(data) || PyDict_Check(data);
     std::vector<Snapshot> snapshots;
@@ -116,6 +145,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
             throw;
         }
     }
+    warn_each(doubts_about(snapshots));
     return snapshots;
 }
 

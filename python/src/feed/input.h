@@ -4,14 +4,15 @@
 #include <array>
 #include <optional>
 
+#include "evaluation/run_doubts.h"
 #include "python/src/feed/column.h"
 #include "runtime/chain.h"
-#include "snapshot/snapshot.h"
 
 namespace torvex::python {
 
 // The bars of a pandas or polars frame, or of a dict of columns. Only `close` must be there: an absent open is
-// the close, absent extremes are those of open and close, and an absent volume is 0.
+// the close, absent extremes are those of open and close, and an absent volume is 0. The caller is warned of what he may
+// not have meant by them.
 class CandleColumns {
 public:
     explicit CandleColumns(PyObject* data);
@@ -22,6 +23,9 @@ public:
     Bars slice(std::size_t at, std::size_t count);
 
 private:
+    void warn_of_columns() const;
+    void warn_of_gaps();
+
     Column close_;
     std::optional<Column> open_, high_, low_, volume_;
     std::array<double, kSlice> highs_, lows_, no_volume_{};  // in place of columns that are absent
@@ -42,6 +46,7 @@ class Input<Atom> {
 public:
     explicit Input(PyObject* data) : columns_(data) {}
     std::size_t size() const { return columns_.size(); }
+    std::uint8_t carried_beside_prices() const { return 0; }
     std::span<const Atom> slice(std::size_t at, std::size_t count) {
         const Bars bars = columns_.slice(at, count);
         for (std::size_t i = 0; i < count; ++i) slice_[i].candle = bars[i];
@@ -66,11 +71,7 @@ private:
     Column column_;
 };
 
-// For a reader of times or columns that is given the rows of a frame, which have prices alone: it never has a value,
-// and nobody would see why. The warning also says what takes atoms: "`update()` takes".
-void warn_of_bare_rows(std::string_view reader, std::string_view taker);
-
-// The snapshots of any iterable, read once.
+// The snapshots of any iterable, read once. The caller is warned of what he may not have meant by them.
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data);
 
 template <>
@@ -78,6 +79,7 @@ class Input<Snapshot> {
 public:
     explicit Input(PyObject* data) : snapshots_(snapshots_from_sequence(data)) {}
     std::size_t size() const { return snapshots_.size(); }
+    std::uint8_t carried_beside_prices() const { return torvex::carried_beside_prices(snapshots_); }
     std::span<const Snapshot> slice(std::size_t at, std::size_t count) const {
         return std::span(snapshots_).subspan(at, count);
     }

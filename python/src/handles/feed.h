@@ -25,9 +25,11 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
                            [&](std::size_t, std::size_t count) { return Slice<Out>(room, count); });
             } else {
                 Input<typename Held::Input> input(data);
-                const bool lacks_what_it_reads =
-                    std::is_same_v<typename Held::Input, Atom> && held->shape().reads_more;
-                if (lacks_what_it_reads) warn_of_bare_rows("this indicator", "`update()` takes");
+                if constexpr (requires { input.carried_beside_prices(); }) {
+                    const std::uint8_t reads = held->shape().reads_more;
+                    const std::uint8_t lacks = reads ? reads & ~input.carried_beside_prices() : 0;
+                    warn_each(doubts_about_reader("this indicator", lacks));
+                }
                 each_slice(input.size(), [&](std::size_t at, std::size_t count) {
                     return held->update_slice(input.slice(at, count), room);
                 });

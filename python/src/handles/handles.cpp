@@ -7,6 +7,13 @@ Ref To<Carrier<SharedText>>::convert(const Carrier<SharedText>& chain) {
     return to_python(AnyStrSource(chain));
 }
 
+int is_handle_true(PyObject*) {
+    warn(
+        "an indicator or a signal is always true in Python, so `a and b` is `b` alone, and `1 < a < 5` is `a < 5`. "
+        "`a & b`, `a | b` and `~a` look at the values, and so does `(1 < a) & (a < 5)`");
+    return 1;
+}
+
 AnySource coerce_operand(PyObject* value) {
     if (is_instance<AnySource>(value)) return *Shared<AnySource>(value);
     if (const auto number = converted<double>(value)) return *number;

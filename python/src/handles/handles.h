@@ -50,6 +50,9 @@ struct To<Carrier<SharedText>> {
     static Ref convert(const Carrier<SharedText>& chain);
 };
 
+// The truth of a handle, as any object without a length has it. Python asks for it where an author meant the values.
+int is_handle_true(PyObject* handle);
+
 // The other operand of an operator: an Indicator or a number.
 AnySource coerce_operand(PyObject* value);
 

@@ -116,7 +116,7 @@ const ClassRow& class_row<AnySource>() {
                   slot<combine_operands<make::sub>>(Py_nb_subtract),
                   slot<combine_operands<make::mul>>(Py_nb_multiply),
                   slot<combine_operands<make::div>>(Py_nb_true_divide), slot<power>(Py_nb_power),
-                  slot<absolute>(Py_nb_absolute)},
+                  slot<absolute>(Py_nb_absolute), slot<is_handle_true>(Py_nb_bool)},
         .advice =
             "an indicator is made before it meets any data, as in `sma(close(), 20).feed(bars)`; a number is `value(0.5)`",
     };

@@ -19,12 +19,13 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 // Runs a document on a Python wallet.
 RunReport report_of(const StrategySpec& spec, const Market& market, const RunAccount& account) {
     const auto& [document, written] = spec;
-    value_or_spec_error(check_symbols(blueprint_of(document), market), written);
+    value_or_spec_error(check_symbols(document, market), written);
     value_or_spec_error(expect_series(document.series(), market.bars()), written);
-    return account.explaining([&] {
+    return account.explaining(market, [&](const DriveOptions& options) {
         SnapshotSource bars(market.bars());
-        Result<RunReport> report = interruptibly(
-            bars, [&](BarSource& watched) { return run_document(document, market, *account, watched); });
+        Result<RunReport> report = interruptibly(bars, [&](BarSource& watched) {
+            return run_document(document, market, *account, watched, options);
+        });
         if (!report) raise_spec_error(report.error().with_tags_below(), written);
         return std::move(*report);
     });

@@ -7,10 +7,4 @@ Joint<Book> book_over(double equity) {
     return Joint(Book(equity));
 }
 
-std::set<std::string> required_by(const Universe& universe) {
-    std::set<std::string> symbols;
-    for (const Symbol& symbol : universe.required()) symbols.insert(symbol.str());
-    return symbols;
-}
-
 }  // namespace torvex::python

@@ -16,9 +16,8 @@
 namespace torvex::python {
 
 // Each builds its strategy for an account that opens with this equity, and refuses one that opens with nothing. It tells
-// the kind that a document of such a strategy has, and the symbols that the bars of a run have to carry.
-
-std::set<std::string> required_by(const Universe& universe);
+// the kind that a document of it has, and the symbols that the bars of a run have to carry; a universe stops the run by
+// itself on a bar that lacks one of its own.
 
 // A `Strategy`. A preset runs on any account.
 struct SingleAssetBuilder {
@@ -48,7 +47,7 @@ struct MultiAssetBuilder {
 
     static constexpr auto kind = DocumentKind::multi;
     std::unique_ptr<Strategy> build(double equity) const;
-    std::set<std::string> trades() const { return required_by(universe); }
+    std::set<std::string> trades() const { return {}; }
 };
 
 // Its rules are made by the two factories, which may be null.
@@ -57,7 +56,7 @@ struct BasketBuilder : Basket::Setup {
 
     static constexpr auto kind = DocumentKind::basket;
     std::unique_ptr<Strategy> build(double equity) const;
-    std::set<std::string> trades() const { return required_by(universe); }
+    std::set<std::string> trades() const { return {}; }
 };
 
 struct PortfolioBuilder {

@@ -2,7 +2,9 @@
 
 namespace torvex::python {
 
-FrameBars::FrameBars(Symbol symbol, PyObject* frame) : columns_(frame), tags_{std::move(symbol), {}} {}
+FrameBars::FrameBars(Symbol symbol, PyObject* frame) : columns_(frame), tags_{std::move(symbol), {}} {
+    bar_.assign(tags_, Atom{Candle{}, {}, {}});
+}
 
 const Snapshot* FrameBars::next() {
     if (row_ == size()) return nullptr;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "backtest/drive.h"
+#include "evaluation/market.h"
 #include "python/src/feed/input.h"
 
 namespace torvex::python {
@@ -13,6 +14,9 @@ public:
     const Snapshot* next() override;
     std::size_t size() const override { return columns_.size(); }
     CandleColumns& rows() { return columns_; }
+
+    // The market of the current bar: but for its prices all are alike.
+    Market market() const { return Market({&bar_, 1}); }
 
 private:
     CandleColumns columns_;

@@ -50,11 +50,13 @@ void check(const Closeout& closeout) {
 // A paper run trades on a copy of the account, so that one which fails or is interrupted leaves the wallet as it was.
 // What a real account has traded stays traded, and its state must reach the caller: Ctrl-C ends only the next run.
 ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<const Snapshot> snapshots,
-                         const RunState* resumed, const DriveOptions& options) {
+                         const RunState* resumed, DriveOptions options) {
     const auto& [blueprint, written] = strategy;
+    if (resumed) warn_each(doubts_about_seen(snapshots, resumed->last_bar));
     const Market market(snapshots);
     auto run = value_or_spec_error(ResumableRun::create(blueprint, market, resumed), written);
     const LentWallet lent(wallet);
+    options.on_start = warning_of_doubts(market, lent);
     SnapshotSource bars(snapshots);
     if (PaperWallet* paper = lent.paper()) {
         PaperWallet account = *paper;

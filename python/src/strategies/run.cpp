@@ -57,31 +57,59 @@ RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last)
     wallet_.read();
     Wallet& account = *wallet_;
     const double whole = account.equity();
-    const std::vector<Units> positions = account.positions();
+    positions_ = account.positions();
     account.begin_run({});
-    if (positions.empty() || account.equity() >= whole / 1000.0) return;
+    if (positions_.empty() || account.equity() >= whole / 1000.0) return;
     std::vector<std::string> held;
-    for (const auto& [symbol, units] : positions) held.push_back(fill("{} {}", units, symbol.str()));
+    for (const auto& [symbol, units] : positions_) held.push_back(fill("{} {}", units, symbol.str()));
     held_ =
         fill("the account still holds {}, which a run leaves alone: it wants a new wallet, or its `reset()`",
              joined(held, ", "));
 }
 
-void RunAccount::warn() const {
+void RunAccount::warn_of_rest() const {
     const double equity = (*wallet_).equity();
-    if (held_.empty() || equity <= 0.0) return;
-    const std::string warning = fill("the run begins with {} only: {}", equity, held_);
-    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+    if (!held_.empty() && equity > 0.0) warn(fill("the run begins with {} only: {}", equity, held_));
 }
 
-Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build) {
+std::function<void(const Strategy&)> warning_of_doubts(const Market& market, const LentWallet& wallet) {
+    return [&](const Strategy& strategy) {
+        const LockHeld lock;
+        warn_each(doubts_about({strategy, market, wallet.paper()}));
+    };
+}
+
+RunReport RunAccount::explaining(const Market& market,
+                                 const std::function<RunReport(const DriveOptions& options)>& drive) const {
+    warn_of_rest();
+    const auto warn_of_doubts = warning_of_doubts(market, wallet_);
+    std::uint64_t patience = 0;
+    const auto on_start = [&](const Strategy& strategy) {
+        patience = strategy.stable_bars();
+        warn_of_doubts(strategy);
+        if (wallet_.paper()) return;
+        const LockHeld lock;
+        warn_each(doubts_about_holdings(strategy, positions_));
+    };
+    try {
+        RunReport report = drive({.on_start = on_start});
+        const bool did_nothing = report.fills.empty() && report.rejections.empty();
+        if (did_nothing) warn_each(doubts_about_patience(patience, report.equity_curve.size()));
+        return report;
+    } catch (const PythonError&) {
+        if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);
+        throw;
+    }
+}
+
+Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build) {
     const RunAccount account(wallet, bars.size());
-    return account.explaining([&] {
+    return new_object(account.explaining(market, [&](const DriveOptions& options) {
         // The clone shares no lines, position or book with the builder, nor with another run of it.
         const std::unique_ptr<Strategy> strategy = build((*account).equity())->clone();
-        return new_object(
-            interruptibly(bars, [&](BarSource& watched) { return drive(*strategy, watched, *account); }));
-    });
+        return interruptibly(bars,
+                             [&](BarSource& watched) { return drive(*strategy, watched, *account, options); });
+    }));
 }
 
 }  // namespace torvex::python

@@ -4,7 +4,7 @@
 #include <functional>
 #include <variant>
 
-#include "backtest/drive.h"
+#include "evaluation/run_document.h"
 #include "python/src/feed/input.h"
 #include "python/src/toolkit/interrupt.h"
 #include "python/src/wallet/account_classes.h"
@@ -15,11 +15,11 @@ namespace torvex::python {
 using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
 
 // Drives the strategy over the bars on a Python wallet, and gives the RunReport. The bars are read first:
-// whatever is wrong with them is told before anything else.
+// whatever is wrong with them is told before anything else. The market says what they carry.
 //
 // What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the
 // run until the call ends, in whichever way.
-Ref run(PyObject* wallet, BarSource& bars, const BuildStrategy& build);
+Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build);
 
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
@@ -49,6 +49,9 @@ private:
     Wallet* account_ = nullptr;
 };
 
+// For DriveOptions::on_start: warns of what the caller may not have meant by a run. It lends the market and the wallet.
+std::function<void(const Strategy&)> warning_of_doubts(const Market& market, const LentWallet& wallet);
+
 // A Python wallet for the time of a run over so many bars.
 class RunAccount {
 public:
@@ -57,24 +60,17 @@ public:
     Wallet& operator*() const { return *wallet_; }
     const LentWallet& wallet() const { return wallet_; }
 
-    // Gives what work() returns. A run that begins with next to nothing is told why: by a warning, or in a note of its
-    // refusal where nothing at all is left for it.
-    template <class Work>
-    auto explaining(Work work) const {
-        warn();
-        try {
-            return work();
-        } catch (const PythonError&) {
-            if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);
-            throw;
-        }
-    }
+    // Gives the report of drive(options). Its caller is warned of what he may not have meant. A run that begins with next
+    // to nothing is told why: by a warning, too, or in a note of its refusal where nothing at all is left for it.
+    RunReport explaining(const Market& market,
+                         const std::function<RunReport(const DriveOptions& options)>& drive) const;
 
 private:
-    void warn() const;
+    void warn_of_rest() const;
 
     LentWallet wallet_;
-    std::string held_;  // what keeps nearly all of the account from the run, if anything does
+    std::vector<Units> positions_;  // of the account when the run began
+    std::string held_;              // what keeps nearly all of the account from the run, if anything does
 };
 
 // Gives what work(bars) returns. The interpreter lock is released meanwhile, and a signal ends the bars early.
@@ -95,8 +91,10 @@ template <class Builder>
 Ref run_over_snapshots(const Builder& builder, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
+    const Market market(snapshots);
+    if (!snapshots.empty()) value_or_raise(check_symbols("strategy", builder.trades(), market));
     SnapshotSource bars(snapshots);
-    return run(wallet, bars, [&](double equity) { return builder.build(equity); });
+    return run(wallet, bars, market, [&](double equity) { return builder.build(equity); });
 }
 template <class Builder>
 PyMethodDef run_method() {

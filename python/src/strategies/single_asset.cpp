@@ -45,14 +45,11 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
 Ref run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
-    return run(wallet, bars, [&](double equity) {
+    return run(wallet, bars, bars.market(), [&](double equity) {
         Builder over_frame = self;
         each_chain(static_cast<TradeRules&>(over_frame.rules),
                    [&](auto& rule) { over_rows(rule, bars.rows()); });
-        std::unique_ptr<Strategy> strategy = over_frame.build(equity);
-        if (strategy->shape().reads_more)
-            warn_of_bare_rows("a rule of this strategy", "A MultiAssetStrategy runs over");
-        return strategy;
+        return over_frame.build(equity);
     });
 }
 

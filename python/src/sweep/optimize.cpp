@@ -194,12 +194,10 @@ void warn_of_unread(const Trials& trials) {
     if (trials.panel_axis) unread.insert(*trials.panel_axis);
     std::erase_if(unread, [&](const std::string& name) { return read.contains(name); });
     if (unread.empty()) return;
-    const std::string warning =
-        fill("no placeholder of the document reads `{}`, so its values make no difference. {}",
-             joined(unread, "`, `"),
-             read.empty() ? "The document has no placeholders."
-                          : fill("Its placeholders are `{}`.", joined(read, "`, `")));
-    checked(PyErr_WarnEx(PyExc_UserWarning, warning.c_str(), 1));
+    warn(fill("no placeholder of the document reads `{}`, so its values make no difference. {}",
+              joined(unread, "`, `"),
+              read.empty() ? "The document has no placeholders."
+                           : fill("Its placeholders are `{}`.", joined(read, "`, `"))));
 }
 
 Ref optimize(Arguments& arguments) {

@@ -6,7 +6,13 @@ const char* documented(std::string_view name, std::string_view parameters, std::
     return (new std::string(fill("{}({})\n--\n\n{}", name, parameters, prose)))->c_str();
 }
 
-PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructor dealloc) {
+void raise_not_constructible(const ClassRow& row) {
+    std::vector<std::string> notes;
+    if (row.advice) notes.emplace_back(row.advice);
+    raise_with_notes(PyExc_TypeError, fill("cannot create '{}.{}' instances", row.module, row.name), notes);
+}
+
+PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructor dealloc, newfunc refuse) {
     // The interpreter keeps pointers into the tables and the name for the life of the class.
     static const auto kept = []<class T>(std::vector<T> items) {
         items.push_back({});
@@ -19,12 +25,8 @@ PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructo
     unsigned flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_IMMUTABLETYPE;
     if (std::ranges::count(row.slots, Py_tp_traverse, &PyType_Slot::slot)) flags |= Py_TPFLAGS_HAVE_GC;
     const char* doc = row.doc;
-    if (row.constructor) {
-        doc = documented(row.name, row.constructor->parameters, row.doc);
-        slots.push_back({Py_tp_new, reinterpret_cast<void*>(row.constructor->call)});
-    } else {
-        flags |= Py_TPFLAGS_DISALLOW_INSTANTIATION;
-    }
+    if (row.constructor) doc = documented(row.name, row.constructor->parameters, row.doc);
+    slots.push_back({Py_tp_new, reinterpret_cast<void*>(row.constructor ? row.constructor->call : refuse)});
     slots.push_back({Py_tp_doc, const_cast<char*>(doc)});
     slots.push_back({0, nullptr});
 

@@ -1,5 +1,6 @@
 #include "python/src/toolkit/errors.h"
 
+#include <algorithm>
 #include <new>
 
 #include "base/text.h"
@@ -65,6 +66,9 @@ void add_note(const std::string& note) {
     Py_XDECREF(done);
     restore_exception(std::move(exception));
 }
+
+void warn(const std::string& text) { checked(PyErr_WarnEx(PyExc_UserWarning, text.c_str(), 1)); }
+void warn_each(const std::vector<std::string>& texts) { std::ranges::for_each(texts, warn); }
 
 void raise(PyObject* type, std::string_view message) {
     set_error(type, message);

@@ -18,10 +18,15 @@ namespace torvex::python {
 // Adds one to the error that the interpreter holds.
 void add_note(const std::string& note);
 
-// The value of a result, or a ValueError with the refusal's text.
+// Tells the caller what he may not have meant, by a UserWarning at the line that called the module. Where he has warnings
+// raised as errors it throws, so warn before anything has changed.
+void warn(const std::string& text);
+void warn_each(const std::vector<std::string>& texts);
+
+// The value of a result, or a ValueError with the refusal's text and notes.
 template <class T>
 T value_or_raise(Result<T> result) {
-    if (!result) raise(PyExc_ValueError, result.error().text());
+    if (!result) raise_with_notes(PyExc_ValueError, result.error().text(), result.error().notes());
     if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 

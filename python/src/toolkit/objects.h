@@ -48,7 +48,14 @@ struct ClassRow {
 template <class T>
 const ClassRow& class_row() = delete;
 
-PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructor dealloc);
+// `refuse` is called for a class without a constructor.
+PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructor dealloc, newfunc refuse);
+
+[[noreturn]] void raise_not_constructible(const ClassRow& row);
+template <class T>
+PyObject* refuse_construction(PyTypeObject*, PyObject*, PyObject*) {
+    raise_not_constructible(class_row<T>());
+}
 
 template <class T>
 void dealloc(PyObject* self) {
@@ -62,7 +69,8 @@ void dealloc(PyObject* self) {
 // The class, made when it is first asked for.
 template <class T>
 PyTypeObject* class_of() {
-    static PyTypeObject* const type = make_class(class_row<T>(), sizeof(Object<T>), dealloc<T>);
+    static PyTypeObject* const type =
+        make_class(class_row<T>(), sizeof(Object<T>), dealloc<T>, &Boundary<refuse_construction<T>>::call);
     return type;
 }
 

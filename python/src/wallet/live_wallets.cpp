@@ -92,6 +92,8 @@ const ClassRow& class_row<OkxWallet>() {
                 "Ask the venue for a symbol's leverage, which `leverage` then gives."),
         }),
         .properties = wallet_properties<OkxWallet>({}),
+        .advice =
+            "`OkxWallet.demo(api_key, api_secret, passphrase)` opens an account, or `OkxWallet.mainnet` one with real money",
     };
     return row;
 }
@@ -111,6 +113,7 @@ const ClassRow& class_row<CoinbaseWallet>() {
                 "An account that trades with real money, in USD unless told otherwise."),
         }),
         .properties = wallet_properties<CoinbaseWallet>({}),
+        .advice = "`CoinbaseWallet.mainnet(key_name, private_key_pem)` opens an account",
     };
     return row;
 }
@@ -132,6 +135,7 @@ const ClassRow& class_row<KrakenWallet>() {
                 "An account that trades with real money, in USD unless told otherwise."),
         }),
         .properties = wallet_properties<KrakenWallet>({}),
+        .advice = "`KrakenWallet.mainnet(api_key, api_secret)` opens an account",
     };
     return row;
 }

@@ -13,7 +13,7 @@ template <class T>
 struct Get {
     using Step = T(Atom);
     static constexpr bool saves_value = false;
-    static constexpr bool reads_more = true;
+    static constexpr std::uint8_t reads_more = kReadsColumns;
     std::string key;
     SchemaPtr only = {};  // where it is given, atoms with other schemas give nothing
 

@@ -21,7 +21,24 @@ std::size_t distance(std::string_view left, std::string_view right) {
     return row.back();
 }
 
+// What authors try first, and what they find then. No name is near.
+struct FirstTry {
+    std::string_view word, advice;
+};
+constexpr FirstTry kFirstTries[] = {
+    {"crossover", "`!crosses_above {lhs: …, rhs: …}` is the bar on which one rises above the other"},
+    {"crossunder", "`!crosses_below {lhs: …, rhs: …}` is the bar on which one falls below the other"},
+    {"bollinger", "the Bollinger bands are `!bb_upper`, `!bb_middle` and `!bb_lower`"},
+    {"left", "a pair has two symbols: `left: A` and `right: B`"},
+    {"right", "a pair has two symbols: `left: A` and `right: B`"}};
+
 }  // namespace
+
+std::string advice_on_unknown(std::string_view name, std::span<const std::string_view> known) {
+    const auto is_tried = [&](const FirstTry& row) { return name.contains(row.word); };
+    const auto* tried = std::ranges::find_if(kFirstTries, is_tried);
+    return tried == std::end(kFirstTries) ? nearest_names(name, known) : std::string(tried->advice);
+}
 
 std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known) {
     constexpr std::size_t longest = 40, most = 3;

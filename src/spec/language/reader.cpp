@@ -65,8 +65,8 @@ std::unexpected<Refusal> refuse_unknown(std::string_view what, std::string_view 
     std::vector<std::string_view> names;
     std::ranges::transform(known, std::back_inserter(names), name_of);
     Refusal refusal(unknown_name(what, name, names));
-    const std::string nearest = nearest_names(name, names);
-    if (!nearest.empty()) refusal = std::move(refusal).noting(nearest);
+    const std::string advice = advice_on_unknown(name, names);
+    if (!advice.empty()) refusal = std::move(refusal).noting(advice);
     return std::unexpected(std::move(refusal));
 }
 
@@ -229,7 +229,13 @@ Result<NodePtr> Reader::with_body(const Tag& tag, const Json& written) const {
 Result<NodePtr> Reader::rule(const Json& value, Kind kind) const {
     const auto* keyed = sole_member(value);
     if (value.object() && !keyed) return refuse(invalid_value(value, "map with a single key"));
-    if (!keyed && !value.text()) return refuse(invalid_type(value, "string or map"));
+    if (!keyed && !value.text()) {
+        Refusal refusal(invalid_type(value, "string or map"));
+        const bool is_bare = kind == Kind::universe && value.list();
+        if (is_bare)
+            refusal = std::move(refusal).noting("`universe: !any_of [A, B]` trades these symbols alone");
+        return std::unexpected(std::move(refusal));
+    }
     const std::string_view name = keyed ? keyed->first : *value.text();
     const Json body = keyed ? keyed->second : Json();
 

@@ -1,0 +1,23 @@
+// What a caller may not have meant by his bars. None of it keeps them from being fed: it gives a plausible number, and a
+// wrong one. So he is told where a feed or a run begins. Sound bars raise no doubt.
+#pragma once
+
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+using Doubts = std::vector<std::string>;  // each a sentence to the caller
+
+// Looks at all bars once, in the order in which they will be fed, and tells the first of each fault.
+Doubts doubts_about(std::span<const Snapshot> bars);
+
+// The price that a candle lacks while it has others, or null. Without any price it counts as no bar, and is sound.
+const char* find_gap(const Candle& candle);
+inline const char* gap_in(const Candle& candle) {
+    const bool may_have_one = std::isnan(candle.open + candle.high + candle.low + candle.close);
+    return may_have_one ? find_gap(candle) : nullptr;
+}
+// What is told of it. The place is "row 7".
+std::string doubt_about_gap(std::string_view price, std::string_view place);
+
+}  // namespace torvex

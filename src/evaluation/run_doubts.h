@@ -1,0 +1,34 @@
+// What a caller may not have meant by a run. It trades all the same, and ends with a plausible number.
+#pragma once
+
+#include "backtest/strategy.h"
+#include "evaluation/bar_doubts.h"
+#include "evaluation/market.h"
+#include "wallet/paper/paper_wallet.h"
+
+namespace torvex {
+
+// A run whose strategy has taken the first bar in, and has not traded yet.
+struct BegunRun {
+    const Strategy& strategy;
+    const Market& market;
+    const PaperWallet* wallet;  // null for a real account, whose costs are its own
+};
+Doubts doubts_about(const BegunRun& run);
+
+// Of a run that begins anew on a real account which holds something already.
+Doubts doubts_about_holdings(const Strategy& strategy, std::span<const Units> held);
+
+// What bars carry beside their prices: kReadsTime, kReadsColumns, both or 0.
+std::uint8_t carried_beside_prices(std::span<const Snapshot> bars);
+
+// Of a reader of what no bar carries.
+Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks);
+
+// Of a run that goes on after a bar, and is given some that it has seen.
+Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int64_t> last_bar);
+
+// Of a run without a trade, whose strategy waits for so many bars.
+Doubts doubts_about_patience(std::uint64_t needed, std::size_t bars);
+
+}  // namespace torvex

@@ -1,0 +1,222 @@
+"""What runs and gives a plausible number, but is hardly meant: whoever begins it is warned once, at his own line."""
+
+import warnings
+
+import numpy
+import pandas
+import pytest
+import torvex as t
+from helpers import raises
+from samples import FRAME
+from torvex import Atom, Candle, PaperWallet, close, pick, sma
+
+TREND = close() > sma(close(), 5)
+GOLD = t.Strategy("GOLD").long_on(TREND, ~TREND)
+DOCUMENT = "{root: GOLD, long: {enter: !gt {lhs: close, rhs: !sma {period: 5}}}}"
+TIMES = [int(date.timestamp() * 1000) for date in FRAME.index]
+
+
+def bars(times=TIMES, frame=FRAME, symbol="GOLD"):
+    rows = zip(frame.to_numpy().tolist(), times)
+    return [{symbol: Candle(*row) if time is None else Atom(Candle(*row), time=time)} for row, time in rows]
+
+
+UNTIMED = bars([None] * len(FRAME))
+
+
+def run(document=DOCUMENT, snapshots=bars(), **wallet):
+    return t.load_spec(document).run(PaperWallet(1000.0, **wallet), snapshots)
+
+
+def warned(call):
+    """The texts of the warnings that a call gives, all of them at its own line."""
+    with warnings.catch_warnings(record=True) as caught:
+        warnings.simplefilter("always")
+        call()
+    assert {(warning.category, warning.filename) for warning in caught} <= {(UserWarning, __file__)}
+    return [str(warning.message) for warning in caught]
+
+
+def with_gap(frame, name="close"):
+    return frame.assign(**{name: frame[name].mask(numpy.arange(len(frame)) == 200)})
+
+
+# --- bars ---
+
+ODD_FRAMES = [
+    (FRAME[::-1], "the dates of the rows go back in time"),
+    (FRAME.set_index(FRAME.index.astype(str))[::-1], "the dates of the rows go back in time"),
+    (FRAME.rename_axis("Date").reset_index()[::-1], "the dates of the rows go back in time"),
+    (FRAME.loc[FRAME.index.repeat(2)], "the index has a date twice"),
+    (with_gap(FRAME), "row 200 has prices, but its close is NaN"),
+    (with_gap(FRAME, "low"), "row 200 has prices, but its low is NaN"),
+    (FRAME.rename(columns={"high": "hihg"}), "the frame has no column `high`, though it has `open` and `low`"),
+]
+
+
+@pytest.mark.parametrize("frame, text", ODD_FRAMES)
+def test_odd_frames(frame, text):
+    for call in (lambda: t.atr(5).feed(frame), lambda: GOLD.run(PaperWallet(1000.0), frame)):
+        (told,) = warned(call)
+        assert text in told
+
+
+ODD_BARS = [
+    (bars()[::-1], "the bars go back in time, from 2024-03-01T12:00:00Z to 2024-03-01T05:00:00Z"),
+    (bars() + bars(symbol="TIN"), "the bars go back in time"),
+    ([bar for bar in bars() for _ in range(2)], "two bars have the same time, 2023-12-05T07:00:00Z"),
+    (bars([time // 1000 for time in TIMES]), "no milliseconds since 1970: the first would be 1970-01-20T"),
+    (bars([time * 1000 for time in TIMES]), "no milliseconds since 1970"),
+    (bars(frame=with_gap(FRAME, "open")), "bar 200 of GOLD has prices, but its open is NaN"),
+]
+
+
+@pytest.mark.parametrize("snapshots, text", ODD_BARS)
+def test_odd_bars(snapshots, text):
+    gold = close(pick("GOLD"))
+    each = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 1)
+    calls = [
+        lambda: gold.feed(snapshots),
+        lambda: each.run(PaperWallet(1000.0), snapshots),
+        lambda: run(snapshots=snapshots),
+        lambda: t.load_spec(DOCUMENT).warm_up(PaperWallet(1000.0), snapshots),
+        lambda: t.optimize(DOCUMENT, snapshots, grid=[{}]),
+    ]
+    for call in calls:
+        (told,) = warned(call)
+        assert text in told
+
+
+def test_sound_bars_are_not_told_of():
+    """Gaps, holidays, several symbols and several cadences are sound, and so is an index that is no date."""
+    apart = [bar for pair in zip(bars(), bars(symbol="TIN")) for bar in pair]
+    joined = FRAME.reindex(FRAME.index.union(FRAME.index + pandas.Timedelta("1h")))
+    daily = t.Snapshot()
+    daily.push(("GOLD", "1d"), Atom(Candle(1, 1, 1, 1, 1), time=TIMES[0]))
+    hourly = [t.Snapshot({("GOLD", "7h"): bar["GOLD"]}) for bar in bars()]
+    calls = [
+        lambda: t.atr(5).feed(joined),
+        lambda: t.atr(5).feed(FRAME[["close"]]),
+        lambda: t.atr(5).feed(FRAME.reset_index(drop=True)[::-1]),
+        lambda: t.atr(5).feed(FRAME[:0]),
+        lambda: close(pick("GOLD")).feed(apart + UNTIMED),
+        lambda: close(pick("GOLD")).feed([*hourly[:4], daily, *hourly[4:]]),
+        lambda: run(snapshots=apart),
+        lambda: t.identity().feed(FRAME["close"]),
+    ]
+    assert [warned(call) for call in calls] == [[]] * len(calls)
+
+
+# --- rules and accounts ---
+
+
+def test_rules_that_read_what_no_bar_has():
+    monthly = "{root: GOLD, long: {enter: monthly}}"
+    each = t.MultiAssetStrategy().long_on(lambda symbol: t.hour(pick(symbol)) > 5)
+    basket = t.BasketStrategy().rebalance_on(t.changed(t.month(pick("GOLD")))) if hasattr(t, "changed") else each
+    calls = [
+        lambda: run(monthly, UNTIMED),
+        lambda: run("{long: {enter: !gt {lhs: !hour , rhs: 5}}}", UNTIMED),
+        lambda: run(f"{{children: [{{name: a, strategy: {monthly}}}]}}", UNTIMED),
+        lambda: each.run(PaperWallet(1000.0), UNTIMED),
+        lambda: t.Portfolio().add("a", each).run(PaperWallet(1000.0), UNTIMED),
+        lambda: basket.run(PaperWallet(1000.0), UNTIMED),
+        lambda: t.load_spec(monthly).warm_up(PaperWallet(1000.0), UNTIMED),
+        lambda: t.hour(pick("GOLD")).feed(UNTIMED),
+    ]
+    for call in calls:
+        (told,) = warned(call)
+        assert "reads the time of the bars, and they have none" in told
+    assert warned(lambda: run(monthly)) == []
+
+
+def test_a_run_that_could_never_trade():
+    def document(days):
+        return f"{{root: GOLD, long: {{enter: !gt {{lhs: close, rhs: !sma {{period: {days}}}}}}}}}"
+
+    for call in (
+        lambda: run(document(301)),
+        lambda: t.Strategy("GOLD").long_on(close() > sma(close(), 301)).run(PaperWallet(1000.0), FRAME),
+    ):
+        (told,) = warned(call)
+        assert "waits for 301 bars until its start no longer shows, and there were 300" in told
+    # Nothing was ever to be traded here, but it could have been.
+    assert warned(lambda: run("{root: GOLD, long: {enter: !gt {lhs: close, rhs: 9999}}}")) == []
+
+
+def test_costs_that_are_never_charged():
+    def trade(symbols, costs, snapshots, **settings):
+        wallet = PaperWallet(1000.0, **settings)
+        wallet.set_costs_for_all(symbols, costs)
+        return t.load_spec(DOCUMENT).run(wallet, snapshots)
+
+    fee, yearly = {"commission": {"fixed": {"amount": 1}}}, {"carry": {"annual": {"rate": 0.1}}}
+    (told,) = warned(lambda: trade(["gold"], fee, bars()))
+    assert "costs for `gold`, which the bars never carry, and none for `GOLD`" in told
+    assert warned(lambda: trade(["GOLD", "TIN"], fee, bars())) == []
+
+    for call in (lambda: trade(["GOLD"], yearly, UNTIMED), lambda: run(snapshots=UNTIMED, margin_rate=0.05)):
+        (told,) = warned(call)
+        assert "the bars have no times: it charges nothing" in told
+    assert warned(lambda: trade(["GOLD"], yearly, bars())) == []
+    assert warned(lambda: trade(["GOLD"], yearly, UNTIMED, bar_freq="7h")) == []
+
+
+def test_bars_that_a_state_has_seen():
+    spec = t.load_spec(DOCUMENT)
+    _, state = spec.run_resumable(PaperWallet(1000.0), bars()[:100])
+    for go_on in (spec.run_resumable, spec.warm_up):
+        (told,) = warned(lambda: go_on(PaperWallet(1000.0), bars()[99:], resume=state))
+        assert "has seen the bars up to 2024-01-03T04:00:00Z, and is given one of 2024-01-03T04:00:00Z" in told
+        assert warned(lambda: go_on(PaperWallet(1000.0), bars()[100:], resume=state)) == []
+
+
+def test_a_warning_that_is_raised_leaves_the_account_alone():
+    wallet = PaperWallet(1000.0)
+    monthly = t.load_spec("{root: GOLD, long: {enter: !or {lhs: monthly, rhs: !gt {lhs: close, rhs: 1}}}}")
+    with warnings.catch_warnings():
+        warnings.simplefilter("error")
+        with pytest.raises(UserWarning, match="reads the time"):
+            monthly.run(wallet, UNTIMED)
+        with pytest.raises(UserWarning, match="back in time"):
+            GOLD.run(wallet, FRAME[::-1])
+    assert (wallet.orders(), wallet.equity) == ([], 1000.0)
+    assert GOLD.run(wallet, FRAME).fills
+
+
+def test_the_truth_of_a_handle():
+    for call in (lambda: TREND and TREND, lambda: 1 < close() < 5, lambda: bool(close()), lambda: not TREND):
+        (told,) = warned(call)
+        assert "`a & b`" in told
+    assert warned(lambda: (TREND & ~TREND, TREND is None, TREND in [TREND])) == []
+
+
+# --- mistakes that are refused ---
+
+
+def test_symbols_that_the_bars_never_carry():
+    pair = t.PairsStrategy("GOLD", "tin").long_spread_on(close(pick("GOLD")) > 1)
+    both = [{**gold, **tin} for gold, tin in zip(bars(), bars(symbol="TIN"))]
+    for strategy in (pair, t.Portfolio().add("a", GOLD).add("b", pair)):
+        with raises(ValueError, "trades symbol `tin`, which is not in the input at all — the stream carries `GOLD`, `TIN`."):
+            strategy.run(PaperWallet(1000.0), both)
+
+
+@pytest.mark.parametrize(
+    "call, note",
+    [
+        (lambda: t.KrakenWallet("key", "secret"), "`KrakenWallet.mainnet(api_key, api_secret)`"),
+        (lambda: Atom(Candle(1, 1, 1, 1, 1), time=pandas.Timestamp("2024-01-31")), "`int(stamp.timestamp() * 1000)`"),
+        (lambda: PaperWallet(1000.0, bar_freq="daily"), '"1d" for daily bars'),
+        (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
+        (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
+        (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),
+        (lambda: t.load_spec("{universe: [A, B], long: {enter: true}}"), "`universe: !any_of [A, B]`"),
+        (lambda: t.load_spec("{root: A, long: {enter: !crossover {lhs: close, rhs: 1}}}"), "`!crosses_above {lhs: …, rhs: …}`"),
+        (lambda: t.load_spec("{root: A, long: {enter: !gt {lhs: close, rhs: !bollinger 20}}}"), "`!bb_upper`"),
+    ],
+)
+def test_wrong_calls_are_told_the_right_form(call, note):
+    with pytest.raises((TypeError, ValueError)) as caught:
+        call()
+    assert note in "\n".join(caught.value.__notes__)
