@@ -1,7 +1,6 @@
 """The real accounts as Python sees them. What they do at a venue is tested in the engine, on simulated ones."""
 
 import os
-import pathlib
 import signal
 import subprocess
 import sys
@@ -9,7 +8,7 @@ import textwrap
 
 import pytest
 import torvex
-from local_server import Server
+from okx_account import Account, okx
 from torvex import Atom, Candle, CoinbaseWallet, KrakenWallet, OkxWallet, Strategy, WalletError, load_spec
 
 KEY = """-----BEGIN EC PRIVATE KEY-----
@@ -104,18 +103,6 @@ def test_a_venue_that_does_not_answer_raises_where_something_was_asked_for():
 
 
 def test_a_program_that_is_told_to_stop_trades_no_more(tmp_path):
-    library = pathlib.Path(torvex.__file__).with_name("any_certificate.so")
-    if not library.exists():
-        pytest.skip("`make test` builds this library")
-    names = ["-subj", "/CN=okx", "-addext", "subjectAltName=DNS:www.okx.com"]
-    file = tmp_path / "certificate.pem"
-    subprocess.run(
-        ["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-keyout", file, "-out", tmp_path / "own.pem", *names],
-        check=True,
-        capture_output=True,
-    )
-    file.write_text(file.read_text() + (tmp_path / "own.pem").read_text())
-
     # A service that trades once a bar. Its `finally` leaves the market as it ends.
     code = """
         import signal, sys, torvex
@@ -141,10 +128,9 @@ def test_a_program_that_is_told_to_stop_trades_no_more(tmp_path):
             balances.append(request)
             if len(balances) == 3:  # the second run is under way
                 service.send_signal(signal.SIGTERM)
-        return {"code": "0", "data": rows}
+        return rows
 
-    with Server(answer, certificate=file) as proxy:
-        environment = {"https_proxy": proxy.url, "LD_PRELOAD": str(library), "PYTHONPATH": library.parent}
+    with okx(answer, tmp_path) as environment:
         service = subprocess.Popen(
             [sys.executable, "-c", textwrap.dedent(code)], env=environment, stdout=subprocess.PIPE, text=True
         )
@@ -153,3 +139,19 @@ def test_a_program_that_is_told_to_stop_trades_no_more(tmp_path):
         finally:
             service.kill()
     assert (service.returncode, output) == (3, "1 bars\n2 bars\nleft after 2\n")
+
+
+def test_a_run_beside_what_it_trades_is_told_of_run_resumable(tmp_path):
+    code = """
+        import torvex
+        wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
+        candle = torvex.Candle(100, 100, 100, 100, 1)
+        for symbol in "BTC-USDT-SWAP", "ETH-USDT-SWAP":
+            document = torvex.load_spec(f"{{root: {symbol}, long: {{enter: never}}}}")
+            document.run(wallet, [{symbol: candle}])
+            torvex.MultiAssetStrategy().run(wallet, [{symbol: candle}])
+    """
+    with okx(Account([[0, 100, 100, 100, 100, 1]], contracts=2), tmp_path) as environment:
+        run = subprocess.run([sys.executable, "-W", "always", "-c", textwrap.dedent(code)], env=environment, capture_output=True, text=True)
+    told = "UserWarning: the account already holds 2 BTC-USDT-SWAP, which this run trades"
+    assert run.stderr.count("Warning") == run.stderr.count(told) == 2, run.stderr

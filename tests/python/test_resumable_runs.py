@@ -8,8 +8,8 @@ from helpers import outcome, raises
 from samples import CANDLES, SNAPSHOTS
 from test_feed import CONSTRUCTORS
 from test_spec_of_many import NAMES, basket, multi, pairs, portfolio, single, walks
-from torvex import Atom, Candle, MultiIndicator, OkxWallet, PaperWallet, RunState, Signal, SpecError, Strategy
-from torvex import load_spec, pick
+from torvex import Atom, Candle, MultiAssetStrategy, MultiIndicator, OkxWallet, PaperWallet, Portfolio, RunState
+from torvex import Signal, SpecError, Strategy, close, load_spec, pick, sma
 
 HOUR = 3_600_000
 TREND = load_spec("!ma_crossover {root: BTC, fast: 2, slow: 4}")
@@ -64,9 +64,24 @@ def test_strategies_that_were_built_in_python_go_on(kind):
         whole, state = kind(seed)[1].run_resumable(account(), bars)
         assert in_parts(lambda: kind(seed)[1], bars, seed) == (whole.equity_curve, state), seed
         fills += len(whole.fills)
-        with raises(SpecError, "at: !resume"):
-            kind(seed + 100)[1].run_resumable(OkxWallet.demo("", "", ""), bars[-1:], resume=state)
     assert fills > 500
+
+
+@pytest.mark.parametrize("wallet", [account(), OkxWallet.demo("", "", "")], ids=["paper", "real"])
+def test_states_of_other_strategies_are_refused(wallet):
+    def trend(symbol, days=5, source=pick):
+        return Strategy(symbol).long_on(close(source(symbol)) > sma(close(source(symbol)), days))
+
+    own = trend("BTC", source=lambda _: None)
+    for strategy, other, text in [
+        (trend("BTC"), trend("BTC", 9), "state was saved with 5 but this run is configured with 9"),
+        (trend("BTC"), MultiAssetStrategy(), "state is for a `single` strategy but this strategy is `multi`"),
+        (own, trend("ETH", source=lambda _: None), 'state was saved with "BTC" but this run is configured with "ETH"'),
+        (Portfolio().add("a", own), Portfolio().add("b", own), "state is for child `a`"),
+    ]:
+        state = strategy.warm_up(account(), WAVES)
+        with raises(SpecError, text):
+            other.run_resumable(wallet, WAVES[-1:], resume=state)
 
 
 def test_every_rule_goes_on():

@@ -112,8 +112,8 @@ constexpr std::string_view kWhatIsRestored =
 const std::string run_resumable_prose =
     "Trade over the next bars of a run, and return the `RunReport` of these and the `RunState` to go on from:\n\n"
     "    report, state = strategy.run_resumable(wallet, today, resume=state)\n\n"
-    "All parts together trade as one run over all bars would. Pass each bar once, when it is finished:\n"
-    "`state.last_bar` tells the time of the last.\n\n"
+    "All parts together trade as one run over all bars would. Bars are dicts from symbols to atoms or candles, also for a\n"
+    "strategy of one symbol. Pass each once, when it is finished: `state.last_bar` tells the time of the last.\n\n"
     "An instruction ends the part at its last close. `flatten=True` closes what the run holds.\n"
     "`hold={\"BTC\": 0.5}` brings positions to as many units, negative for a short; 0 closes one.\n"
     "`rebalance=True` has the strategy resize what it holds, but for what `hold` names; the orders fill on the\n"

@@ -35,8 +35,18 @@ public:
     }
     void join_run(RunCells& cells) override { chain_->join_run(cells); }
 
-    Json save_state() const override { return save_wrapped(chain_, last_); }
-    Status load_state(const Json& saved) override { return load_wrapped(saved, chain_, last_); }
+    // With the symbol, so that no rule goes on from the prices of another one.
+    Json save_state() const override {
+        Json::Object state = *save_wrapped(chain_, last_).object();
+        if (own_) state.emplace("symbol", own_->str());
+        return state;
+    }
+    Status load_state(const Json& saved) override {
+        const Json own = own_ ? Json(own_->str()) : Json();
+        const Json& found = saved["symbol"];
+        if (!found.is_null() && found != own) return refuse(changed_parameter("symbol", found, own));
+        return load_wrapped(saved, chain_, last_);
+    }
 
     const Chain<In, Out>& chain() const { return chain_; }
 

@@ -9,7 +9,9 @@ const std::string what_a_run_leaves =
     "\n\nWhat the wallet holds already is left alone, and the run trades with the rest of its equity. What the\n"
     "strategy holds at the end stays open, so another run wants a new wallet, or its `reset()`. An entry, an exit\n"
     "or a stop of the strategy removes the stop and the take-profit that you have set on its symbol, and an order that has\n"
-    "met no bar yet.";
+    "met no bar yet.\n\n"
+    "On a real account each run buys beside what the ones before have bought, and never sells that. `run_resumable` goes on\n"
+    "with it.";
 
 template <class W>
 bool LentWallet::take(PyObject* wallet) {
@@ -84,7 +86,8 @@ RunReport RunAccount::explaining(const Market& market,
     warn_of_rest();
     const auto warn_of_doubts = warning_of_doubts(market, wallet_);
     std::uint64_t patience = 0;
-    const auto on_start = [&](const Strategy& strategy) {
+    DriveOptions options;
+    options.on_start = [&](const Strategy& strategy) {
         patience = strategy.stable_bars();
         warn_of_doubts(strategy);
         if (wallet_.paper()) return;
@@ -92,7 +95,7 @@ RunReport RunAccount::explaining(const Market& market,
         warn_each(doubts_about_holdings(strategy, positions_));
     };
     try {
-        RunReport report = drive({.on_start = on_start});
+        RunReport report = drive(options);
         const bool did_nothing = report.fills.empty() && report.rejections.empty();
         if (did_nothing) warn_each(doubts_about_patience(patience, report.equity_curve.size()));
         return report;
