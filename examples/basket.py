@@ -23,7 +23,7 @@ momentum = (
     .scored_by(lambda good: close(pick(good)).roc(63))
     .sized_by(lambda good: value(0.15))
     .top_bottom(2, 2)
-    .rebalance_on(monthly(pick("tea")))  # any good will do: they share the time
+    .rebalance_on(monthly())
 )
 report = momentum.run(PaperWallet(10_000.0), days)
 

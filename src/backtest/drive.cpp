@@ -17,7 +17,8 @@ public:
         report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
         if (!strategy.is_composite()) return;
-        account.guard_by([this](const std::vector<Fill>& fills) {
+        account.guard_by([this](const HoldingCharges& charges, const std::vector<Fill>& fills) {
+            strategy_.on_charges(charges);
             book(fills);
             return strategy_.guarded_parts();
         });
@@ -28,11 +29,11 @@ public:
         book(advance(account_, bar, symbol_bars_));
         take_rejections();
         book(account_.poll_fills());
-        strategy_.take(bar);
+        has_bar_ = strategy_.update(bar);
         if (bar_number() == 0 && options_.on_start) options_.on_start(strategy_);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             const bool is_last = bar_number() + 1 == bars_;
-            is_last ? trade_last() : strategy_.trade_if_fed(account_);
+            is_last ? trade_last() : trade();
             take_rejections();
         }
         const double equity = account_.equity();
@@ -87,10 +88,11 @@ private:
         }
     }
     void take_rejections() {
-        for (Rejection& rejection : account_.take_rejections()) {
-            strategy_.on_reject(rejection);
+        std::vector<Rejection> rejections = account_.take_rejections();
+        for (const Rejection& rejection : rejections) strategy_.on_reject(rejection);
+        if (strategy_.is_composite()) rejections = strategy_.take_rejections();
+        for (Rejection& rejection : rejections)
             report_.rejections.push_back({bar_number(), std::move(rejection)});
-        }
     }
     // The portfolio had ended its bar already when a ruin or a closeout filled.
     void date(Attribution& children) const {
@@ -104,6 +106,9 @@ private:
         std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(), children.equity.end(),
                   0.0);
     }
+    void trade() {
+        if (has_bar_) strategy_.trade(account_);
+    }
     // The closeout comes right after this, and has the last word.
     void trade_last() {
         const struct Holding {
@@ -111,7 +116,7 @@ private:
             ~Holding() { account.hold_back({}); }
         } holding{account_};
         account_.hold_back([&](const Symbol& symbol) { return options_.closeout.settles(symbol); });
-        options_.closeout.rebalances ? rebalance() : strategy_.trade_if_fed(account_);
+        options_.closeout.rebalances ? rebalance() : trade();
     }
     void rebalance() {
         const auto symbols = std::views::keys(options_.closeout.targets);
@@ -135,6 +140,7 @@ private:
     const std::size_t bars_;
     const DriveOptions& options_;
     SymbolBars symbol_bars_;
+    bool has_bar_ = false;  // the strategy, on the current one
     RunReport report_;
 };
 

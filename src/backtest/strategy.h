@@ -1,6 +1,5 @@
 // What a run drives. On each bar the loop hands over the fills and refusals of the account, lets the strategy
-// take the bar in, and lets it trade once it is ready. A bar that has nothing for the strategy passes it by, as if the
-// run did not have it.
+// take the bar in, and lets it trade once it is ready.
 #pragma once
 
 #include "backtest/run_report.h"
@@ -14,22 +13,11 @@ class Strategy {
 public:
     virtual ~Strategy() = default;
 
-    virtual void update(const Snapshot& bar) = 0;
+    // Gives whether the bar carries a symbol that the strategy trades, or a series that it reads. Any other passes it
+    // by, as if the run did not have it: nothing changes, and nothing is to be traded.
+    virtual bool update(const Snapshot& bar) = 0;
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
-
-    // Whether a bar carries a symbol that the strategy trades, or a series that it reads.
-    virtual bool is_fed_by(const Snapshot&) const { return true; }
-
-    // The two steps of a run, for which such bars alone count. Gives whether this is one.
-    bool take(const Snapshot& bar) {
-        is_fed_ = is_fed_by(bar);
-        if (is_fed_) update(bar);
-        return is_fed_;
-    }
-    void trade_if_fed(Wallet& account) {
-        if (is_fed_) trade(account);
-    }
 
     // Whether it places orders for a symbol, as far as it has met it.
     virtual bool trades(const Symbol&) const { return false; }
@@ -47,10 +35,12 @@ public:
     // Null takes that back.
     virtual void force_rebalance(const std::vector<Symbol>* held_out) = 0;
 
-    // Whether its positions have several owners, and which parts of them are guarded now. All others guard their
-    // positions themselves.
+    // A composite strategy has parts that own its positions. It is told what holding these has cost, and tells which
+    // parts of them are guarded. What its parts were refused takes the place of what the account has refused it.
     virtual bool is_composite() const { return false; }
+    virtual void on_charges(const HoldingCharges&) {}
     virtual std::span<GuardedPart> guarded_parts() { return {}; }
+    virtual std::vector<Rejection> take_rejections() { return {}; }
 
     // Capital has moved between the parts of a composite strategy, and this one is worth so much now.
     virtual void set_capital(double /*equity*/) {}
@@ -87,9 +77,6 @@ protected:
     Strategy() = default;
     Strategy(const Strategy&) = default;
     Strategy& operator=(const Strategy&) = default;
-
-private:
-    bool is_fed_ = true;
 };
 
 }  // namespace torvex

@@ -246,6 +246,14 @@ inline bool is_written(const Json& saved, std::string_view name) {
     return saved.object() && saved.object()->contains(name);
 }
 
+// A parameter must be what it was, if it was saved.
+template <class T>
+Status check_parameter(std::string_view name, const Json& saved, const T& value) {
+    const Json configured = save(value);
+    if (saved.is_null() || saved == configured) return {};
+    return refuse(changed_parameter(name, saved, configured));
+}
+
 // Loads the state of a running value: parameters are compared where they were saved, state is replaced, an
 // absent key reads as null and unknown keys are ignored. What was loaded before a refusal stays loaded.
 template <Described T>
@@ -253,11 +261,7 @@ Status load_fields(const Json& saved, T& value) {
     using enum FieldKind;
     return each_field<T>([&](const FieldAmong<state, gappy_state, parameter> auto& field) -> Status {
         const Json& found = saved[field.name];
-        if (field.kind == FieldKind::parameter) {
-            const Json configured = save(value.*field.member);
-            if (found.is_null() || found == configured) return {};
-            return refuse(changed_parameter(field.name, found, configured));
-        }
+        if (field.kind == FieldKind::parameter) return check_parameter(field.name, found, value.*field.member);
         // A null reads as NaN only where it was written.
         const bool is_gappy = field.kind == FieldKind::gappy_state && is_written(saved, field.name);
         Status status = load(found, value.*field.member, is_gappy ? Reading::gappy_state : Reading::state);
@@ -271,12 +275,19 @@ Status load_fields(const Json& saved, T& value) {
 template <Described T>
 Status load_parts(const Json& saved, T& value) {
     using enum FieldKind;
-    return each_field<T>([&](const FieldAmong<state, part, part_as_built, bare_part> auto& field) -> Status {
-        const bool may_stay = field.kind == FieldKind::part_as_built || field.kind == FieldKind::bare_part;
-        if (may_stay && !is_written(saved, field.name)) return {};
-        Status status = load(saved[field.name], value.*field.member);
-        if (!status) return within_part(field.name, field.kind, std::move(status));
-        return {};
+    return each_field<T>([&]<class Field>(const Field& field)
+                             -> Status requires FieldAmong<Field, state, part, part_as_built, bare_part,
+                                                           parameter> {
+        const Json& found = saved[field.name];
+        if constexpr (Field::kind == FieldKind::parameter) {
+            return check_parameter(field.name, found, value.*field.member);
+        } else {
+            const bool may_stay = field.kind == part_as_built || field.kind == bare_part;
+            if (may_stay && !is_written(saved, field.name)) return {};
+            Status status = load(found, value.*field.member);
+            if (!status) return within_part(field.name, field.kind, std::move(status));
+            return {};
+        }
     });
 }
 
@@ -293,8 +304,8 @@ void clear(T& value) {
 // Returns every state field to what it was when the value was built; parameters stay.
 template <Described T>
 void clear_fields(T& value) {
-    (void)each_field<T>([&](const auto& field) -> Status {
-        if (field.kind != FieldKind::parameter) clear(value.*field.member);
+    (void)each_field<T>([&]<class Field>(const Field& field) -> Status {
+        if constexpr (Field::kind != FieldKind::parameter) clear(value.*field.member);
         return {};
     });
 }

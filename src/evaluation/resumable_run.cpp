@@ -20,8 +20,8 @@ std::unexpected<Refusal> refuse_state(std::string reason) {
 
 // --- overlay columns --------------------------------------------------------------------------------------
 
-// A part without bars, or whose bars have no overlays, is built for the columns of the part before. They are saved
-// with the strategy that reads them.
+// The bars of a part may lack columns that earlier ones had. All are saved with the strategy that reads them, and each
+// part is built for them.
 constexpr std::string_view kColumns = "columns";
 
 Json with_columns(const Json& strategy, const Schema& columns) {
@@ -35,13 +35,14 @@ Json with_columns(const Json& strategy, const Schema& columns) {
     return object;
 }
 
-SchemaPtr columns_of(const Json& strategy) {
+SchemaPtr with_saved_columns(const Schema& own, const Json& strategy) {
     SchemaBuilder columns;
+    for (const Schema::Column& column : own.columns()) columns.add_found(column.key, column.type);
     std::vector<std::array<std::string, 2>> saved;
     (void)load(strategy[kColumns], saved);
     for (const auto& [key, name] : saved) {
         for (const OverlayType type : {OverlayType::Real, OverlayType::Bool, OverlayType::Str}) {
-            if (name == type_name(type)) columns.add_typed(key, type);
+            if (name == type_name(type)) columns.add_found(key, type);
         }
     }
     return std::move(columns).finish();
@@ -84,7 +85,7 @@ Status ResumableRun::resume() {
         return refuse_state(
             fill("state is for a `{}` strategy but this {} is `{}`", resumed_->kind, blueprint_.word, kind));
     }
-    if (columns_->size() == 0) columns_ = columns_of(resumed_->strategy);
+    columns_ = with_saved_columns(*columns_, resumed_->strategy);
     // What it was built with is replaced by what was saved.
     Result<std::unique_ptr<Strategy>> strategy = blueprint_.build(columns_, 1.0);
     if (!strategy) return std::unexpected(std::move(strategy.error()));

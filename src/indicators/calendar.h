@@ -26,7 +26,7 @@ std::optional<double> calendar_value(CalendarField field, Timestamp time);
 struct Calendar {
     using Step = double(Atom);
     static constexpr bool saves_value = false;
-    static constexpr std::uint8_t reads_more = kReadsTime;
+    static constexpr bool reads_time = true;
     CalendarField field;
 
     MaybeReal push(const Atom& atom) const {
@@ -37,7 +37,7 @@ struct Calendar {
 struct IsWeekend {
     using Step = bool(Atom);
     static constexpr bool saves_value = false;
-    static constexpr std::uint8_t reads_more = kReadsTime;
+    static constexpr bool reads_time = true;
 
     MaybeBool push(const Atom& atom) const {
         const MaybeReal day = Calendar{CalendarField::day_of_week}.push(atom);
@@ -48,7 +48,7 @@ struct IsWeekend {
 struct IsWeekday {
     using Step = bool(Atom);
     static constexpr bool saves_value = false;
-    static constexpr std::uint8_t reads_more = kReadsTime;
+    static constexpr bool reads_time = true;
 
     MaybeBool push(const Atom& atom) const {
         const MaybeBool weekend = IsWeekend{}.push(atom);
@@ -60,7 +60,7 @@ struct IsWeekday {
 struct CurrentTime {
     using Step = Timestamp(Atom);
     static constexpr bool saves_value = false;
-    static constexpr std::uint8_t reads_more = kReadsTime;
+    static constexpr bool reads_time = true;
 
     std::optional<Timestamp> push(const Atom& atom) const { return atom.time; }
 };

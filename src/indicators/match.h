@@ -53,14 +53,16 @@ public:
     }
 
     MaybeReal value() const override { return last_; }
-    bool is_fed_by(const In& input) const override {
-        const auto is_fed = [&](const Case& one) { return one.series->is_fed_by(input); };
-        return key_->is_fed_by(input) || otherwise_->is_fed_by(input) || std::ranges::any_of(cases_, is_fed);
-    }
     Readiness readiness() const override {
         Readiness whole = Readiness::together({key_->readiness(), otherwise_->readiness()});
         for (const Case& one : cases_) whole = Readiness::together({whole, one.series->readiness()});
         return whole;
+    }
+    // The series that are not chosen may lack their bar.
+    SeriesSet add_waits(Waits& waits) const override {
+        for (const Case& one : cases_) one.series->add_waits(waits);
+        otherwise_->add_waits(waits);
+        return key_->add_waits(waits);
     }
     void reset() override {
         key_->reset();

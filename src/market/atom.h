@@ -15,6 +15,10 @@ struct Atom {
     std::optional<Timestamp> time;        // when the bar opened
 
     bool is_priceable() const { return candle.has_value(); }
+    bool has_price() const { return candle && candle->has_price(); }
+
+    // A row of a table that was joined to others may have neither prices nor columns. It counts as no bar.
+    bool is_blank() const { return candle && !candle->has_price() && (!overlays || overlays->is_blank()); }
 };
 
 }  // namespace torvex

@@ -11,7 +11,6 @@ struct Candle {
     double typical() const { return (high + low + close) / 3.0; }
     double median() const { return (high + low) * 0.5; }
 
-    // A row of a table that was joined to others may have none. Accounts and strategies take it for no bar.
     bool has_price() const {
         return !(std::isnan(close) && std::isnan(open) && std::isnan(high) && std::isnan(low));
     }

@@ -1,5 +1,8 @@
 #include "market/overlay.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "base/error.h"
 #include "base/text.h"
 
@@ -30,6 +33,13 @@ const OverlayValue* OverlayInfo::get(std::size_t index) const {
 const OverlayValue* OverlayInfo::get_by_key(std::string_view key) const {
     const auto index = schema_->index_of(key);
     return index ? get(*index) : nullptr;
+}
+
+bool OverlayInfo::is_blank() const {
+    return std::ranges::all_of(*values_, [](const OverlayCell& cell) {
+        const double* real = cell ? std::get_if<double>(&*cell) : nullptr;
+        return !cell || (real && std::isnan(*real));
+    });
 }
 
 }  // namespace torvex

@@ -23,6 +23,7 @@ public:
     const std::vector<OverlayCell>& values() const { return *values_; }
     const OverlayValue* get(std::size_t index) const;
     const OverlayValue* get_by_key(std::string_view key) const;
+    bool is_blank() const;  // no column has a value
 
 private:
     SchemaPtr schema_;

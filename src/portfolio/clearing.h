@@ -72,6 +72,8 @@ struct Clearing {
     SymbolBars symbol_bars;          // kept from bar to bar
     std::vector<Symbol> guarded;     // likewise
     std::vector<GuardedPart> parts;  // that the account was given on this bar
+    bool has_given_parts = false;
+    std::vector<GuardedPart> reached;  // by this bar, and still held
 
     explicit Clearing(std::vector<double> opening_cash);
 
@@ -91,9 +93,8 @@ struct Clearing {
     // Makes a position smaller, unless the child asks for less of it anyway.
     void scale_down(std::size_t row, const Units& most);
 
-    // The requests of a child as positions that its ledger can carry. Carry and interest have cost the account money of
-    // which no ledger knows, and left each child the same share of what it has.
-    void settle_requests(std::size_t row, const Wallet& account, double share_left);
+    // The requests of a child as positions that its ledger can carry.
+    void settle_requests(std::size_t row, const Wallet& account);
 
     // --- what the account is asked for: orders.cpp, triggers.cpp ---
     // Gives what the children have taken over, in place of a part of their orders.
@@ -101,9 +102,15 @@ struct Clearing {
     void submit_triggers(Wallet& account);
     std::span<GuardedPart> guard();  // what each child holds, on an account that can guard parts
 
+    // Where the account can't, the first trigger rests there, and what else a bar has reached is left after it.
+    void find_reached(const Snapshot& bar);
+    void leave_reached();
+
     // --- what comes back: fills.cpp ---
+    // Each pays for what it holds and has borrowed.
+    void on_charges(const HoldingCharges& charges);
     std::vector<FillShare> on_fill(const Fill& fill);
-    void on_reject(const Rejection& rejection);
+    bool on_reject(const Rejection& rejection);  // whether it was for a child
     void turn_down(const Flow& flow, WalletError error);
 
     // Takes the prices of a bar, and gives what the children trade with each other at its open.

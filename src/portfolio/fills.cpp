@@ -240,7 +240,32 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
         if (std::isfinite(candle.close)) marks[symbol] = candle.close;
         if (Flow* flow = waiting.find(symbol)) flow->stands = false;
     }
+    find_reached(bar);
     return given;
+}
+
+// As if each were alone. What the account is spared, because some hold against others, is shared by all.
+void Clearing::on_charges(const HoldingCharges& charges) {
+    const auto share_out = [&](auto part_of, auto cost_of, double whole_cost) {
+        double parts = part_of(unclaimed), spared = cost_of(unclaimed) - whole_cost;
+        for (const Ledger& ledger : ledgers) parts += part_of(ledger), spared += cost_of(ledger);
+        if (is_flat(parts)) return;
+        const auto pay = [&](Ledger& ledger) {
+            ledger.cash -= cost_of(ledger) - spared * part_of(ledger) / parts;
+        };
+        pay(unclaimed);
+        std::ranges::for_each(ledgers, pay);
+    };
+    for (const HoldingCharges::Rate& rate : charges.rates) {
+        const Symbol& symbol = rate.symbol;
+        double whole = unclaimed.position(symbol);
+        for (const Ledger& ledger : ledgers) whole += ledger.position(symbol);
+        share_out([&](const Ledger& ledger) { return std::fabs(ledger.position(symbol)); },
+                  [&](const Ledger& ledger) { return rate.of(ledger.position(symbol)); }, rate.of(whole));
+    }
+    const auto borrowed = [](const Ledger& ledger) { return std::fmax(-ledger.cash, 0.0); };
+    share_out(
+        borrowed, [](const Ledger&) { return 0.0; }, charges.interest);
 }
 
 std::vector<Units> Clearing::strays() const {
@@ -304,7 +329,7 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     return give(*this, parts, fill);
 }
 
-void Clearing::on_reject(const Rejection& rejection) {
+bool Clearing::on_reject(const Rejection& rejection) {
     const auto& [id, symbol, error, kind] = rejection;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, id, kind)) {
         turn_down(*flow, error);
@@ -312,7 +337,10 @@ void Clearing::on_reject(const Rejection& rejection) {
         rejections.push_back({*owner, rejection});
     } else if (const std::uint64_t* owner = owner_of(*this, symbol, kind)) {
         rejections.push_back({*owner, rejection});
+    } else {
+        return false;
     }
+    return true;
 }
 
 // Where the account refuses an order, it has filled nothing of it. The children still trade with each other as far as

@@ -99,15 +99,7 @@ double Clearing::equity() const {
 }
 
 std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
-    double equity = 0.0;
-    if (!std::ranges::all_of(requests, &SymbolTable<Request>::empty)) {
-        const double booked = this->equity(), own = account.equity();
-        const bool is_charged =
-            booked > 0.0 && std::fabs(own - booked) > tolerance(booked);  // beyond roundings
-        equity = is_charged ? own : booked;
-        for (std::size_t row = 0; row < ledgers.size(); ++row)
-            settle_requests(row, account, is_charged ? own / booked : 1.0);
-    }
+    for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account);
     std::vector<FillShare> claimed = claim_strays();
     SymbolTable<Net> nets = netted(*this, account);
     for (const auto& [symbol, units] : strays()) {
@@ -118,6 +110,7 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     if (nets.empty()) return claimed;
     for (auto& asked : requests) asked.clear();
 
+    const double equity = this->equity();
     const bool is_tight = torvex::is_tight(*this, account, nets, equity);
     std::vector<Net*> queue;  // as they were asked for
     for (auto& [symbol, net] : nets) queue.push_back(&net);

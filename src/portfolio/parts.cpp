@@ -23,7 +23,7 @@ void Children::clear() {
 
 Json Children::save() const {
     Json::List states;
-    for (const auto& [name, strategy] : *this) {
+    for (const auto& [name, strategy, has_bar] : *this) {
         states.push_back(Json::Object{{"name", name}, {"state", strategy->save_state()}});
     }
     return states;
@@ -33,7 +33,7 @@ Status Children::load(const Json& saved) {
     const Result<const Json::List*> states = torvex::states("children", saved, size(), " children");
     if (!states) return std::unexpected(states.error());
     for (std::size_t i = 0; i < size(); ++i) {
-        const auto& [name, strategy] = (*this)[i];
+        const auto& [name, strategy, has_bar] = (*this)[i];
         const Json& child = (**states)[i];
         const std::string* saved_name = child["name"].text();
         if (!saved_name || *saved_name != name) {

@@ -10,6 +10,7 @@ namespace torvex {
 struct PortfolioChild {
     std::string name;
     std::unique_ptr<Strategy> strategy;
+    bool has_bar = false;  // in the current one
 
     PortfolioChild(std::string name, std::unique_ptr<Strategy> strategy)
         : name(std::move(name)), strategy(std::move(strategy)) {}

@@ -26,51 +26,53 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
       shares_(std::move(setup.shares)),
       rebalance_(std::move(setup.rebalance)),
       scale_down_(setup.scale_down),
-      warm_up_(rebalance_->readiness().stable_bars()),
       moved_(children_.size()) {
     ensure(shares_.empty() || shares_.size() == children_.size(), "a portfolio needs a share for each child");
-    for (const Source& share : shares_) warm_up_ = std::max(warm_up_, share->readiness().stable_bars());
+    patience_.add(rebalance_);
+    for (const Source& share : shares_) patience_.add(share);
     for (const PortfolioChild& child : children_) attribution_.names.push_back(child.name);
 }
 
-void Portfolio::update(const Snapshot& bar) {
+bool Portfolio::update(const Snapshot& bar) {
     deliver(clearing_.update(bar), true);
-    has_bar_ = rebalance_->is_fed_by(bar) ||
-               std::ranges::any_of(shares_, [&](const Source& share) { return share->is_fed_by(bar); });
-    for (PortfolioChild& child : children_) has_bar_ |= child.strategy->take(bar);
+    bool has_bar = rebalance_->shape().series.is_any_in(bar);
+    for (const Source& share : shares_) has_bar |= share->shape().series.is_any_in(bar);
+    for (PortfolioChild& child : children_) has_bar |= child.has_bar = child.strategy->update(bar);
     double whole = 0.0;
     for (std::size_t row = 0; row < children_.size(); ++row) {
         whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
     }
     attribution_.moved.insert(attribution_.moved.end(), moved_.begin(), moved_.end());
-    if (!has_bar_) return;
+    if (!has_bar) return false;
     book_->mark_equity(whole);
     move_capital(clearing_.dues);
     for (Source& share : shares_) share->update(bar);
     rebalance_->update(bar);
-    bars_seen_.count = saturating_add(bars_seen_.count, 1);
+    patience_.take(bar);
+    return true;
 }
 
 bool Portfolio::is_ready() const {
     if (has_begun_) return true;
     const auto is_ready = [](const PortfolioChild& child) { return child.strategy->is_ready(); };
-    return bars_seen_.count >= warm_up_ && std::ranges::all_of(children_, is_ready);
+    return patience_.is_over() && std::ranges::all_of(children_, is_ready);
 }
 
 std::uint64_t Portfolio::stable_bars() const {
-    std::uint64_t most = warm_up_;
+    std::uint64_t most = patience_.most_bars();
     for (const PortfolioChild& child : children_) most = std::max(most, child.strategy->stable_bars());
     return most;
 }
 
 void Portfolio::trade(Wallet& account) {
-    if (!has_bar_ && !forced_.is_set()) return;
     has_begun_ = true;
     for (std::size_t row = 0; row < children_.size(); ++row) {
-        if (!children_[row].strategy->is_ready()) continue;
+        const auto& [name, child, has_bar] = children_[row];
+        if (!has_bar || !child->is_ready()) continue;
         LedgerWallet ledger(clearing_, row, account);
-        children_[row].strategy->trade_if_fed(ledger);
+        child->trade(ledger);
     }
+    clearing_.leave_reached();
     const bool is_due = holds(rebalance_);
     // What a rebalance leaves owing is missing to the sizes of later bars. On this one it makes positions smaller itself.
     std::vector<double> owing;
@@ -148,13 +150,14 @@ void Portfolio::deliver(const std::vector<FillShare>& orders, bool crossed) {
 void Portfolio::deliver_rejections() {
     for (const auto& [row, rejection] : std::exchange(clearing_.rejections, {})) {
         children_[row].strategy->on_reject(rejection);
+        rejections_.push_back(rejection);
     }
 }
 
 void Portfolio::on_fill(const Fill& fill) { deliver(clearing_.on_fill(fill), false); }
 
 void Portfolio::on_reject(const Rejection& rejection) {
-    clearing_.on_reject(rejection);
+    if (!clearing_.on_reject(rejection)) rejections_.push_back(rejection);
     deliver_rejections();
 }
 
@@ -195,6 +198,7 @@ std::optional<Attribution> Portfolio::take_attribution() {
 
 void Portfolio::reset() {
     StrategyOf::reset();
+    rejections_.clear();
     take_attribution();
 }
 
@@ -206,7 +210,7 @@ Shape Portfolio::shape() const {
 }
 
 Status Portfolio::BarCount::load(const Json& saved) {
-    Status status = torvex::load(saved, count);
+    Status status = Patience::load(saved);
     return status ? std::move(status) : within("bars_seen: ", std::move(status));
 }
 

@@ -6,6 +6,7 @@
 #include "portfolio/clearing.h"
 #include "portfolio/parts.h"
 #include "strategies/book.h"
+#include "strategies/patience.h"
 #include "strategies/strategy_of.h"
 
 namespace torvex {
@@ -22,10 +23,12 @@ public:
     // The book is told what the portfolio is worth. The shares may read it.
     Portfolio(Joint<Book> book, Children children, Setup setup);
 
-    void update(const Snapshot& bar) override;
+    bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_composite() const override { return true; }
+    void on_charges(const HoldingCharges& charges) override { clearing_.on_charges(charges); }
     std::span<GuardedPart> guarded_parts() override { return clearing_.guard(); }
+    std::vector<Rejection> take_rejections() override { return std::exchange(rejections_, {}); }
     bool is_ready() const override;
     bool trades(const Symbol& symbol) const override;
     std::uint64_t stable_bars() const override;
@@ -41,7 +44,7 @@ public:
     static constexpr auto fields() {
         return std::tuple{part_as_built("inner", &Portfolio::clearing_),
                           part_as_built("agg_book", &Portfolio::book_),
-                          bare_part("bars_seen", &Portfolio::bars_seen_),
+                          bare_part("bars_seen", &Portfolio::patience_),
                           part_as_built("has_begun", &Portfolio::has_begun_),
                           part_as_built("rebalance", &Portfolio::rebalance_),
                           bare_part("share_indicators", &Portfolio::shares_),
@@ -49,10 +52,7 @@ public:
     }
 
 private:
-    struct BarCount {
-        std::uint64_t count = 0;
-
-        Json save() const { return count; }
+    struct BarCount : Patience {
         Status load(const Json& saved);
     };
 
@@ -69,13 +69,12 @@ private:
     Shares shares_;
     Signal rebalance_;
     ScaleDown scale_down_;
-    BarCount bars_seen_;
+    BarCount patience_;
     std::optional<bool>
         has_begun_;  // to trade: all children begin together, and then each that is ready goes on
-    std::uint64_t warm_up_;
-    bool has_bar_ = true;  // for a child, or for the weights and the gate; the others only bring prices
     Attribution attribution_;
-    std::vector<double> moved_;  // to each child since the run began
+    std::vector<double> moved_;          // to each child since the run began
+    std::vector<Rejection> rejections_;  // of the children, for the report
 };
 
 }  // namespace torvex

@@ -110,13 +110,11 @@ void Clearing::scale_down(std::size_t row, const Units& most) {
     }
 }
 
-void Clearing::settle_requests(std::size_t row, const Wallet& account, double share_left) {
+void Clearing::settle_requests(std::size_t row, const Wallet& account) {
     if (requests[row].empty()) return;
     const Ledger& ledger = ledgers[row];
-    const double equity = ledger.equity(marks);
-    // What a child owes its siblings is theirs.
-    const double gone = equity * (1.0 - share_left) + std::fmax(-dues[row], 0.0);
-    Means means{ledger.cash - gone, equity - gone, 0.0, account.deployment()};
+    const double owed = std::fmax(-dues[row], 0.0);  // to its siblings
+    Means means{ledger.cash - owed, ledger.equity(marks) - owed, 0.0, account.deployment()};
     for (auto& [symbol, request] : requests[row]) {
         const double held = means.position = ledger.position(symbol);
         request.target = toward(request.side, units_of(request.size, marks(symbol), means));

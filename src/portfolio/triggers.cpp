@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "portfolio/clearing.h"
+#include "wallet/paper/working_orders.h"
 
 namespace torvex {
 namespace {
@@ -42,6 +43,26 @@ std::optional<Trigger> first_trigger(const Clearing& clearing, const Symbol& sym
     return first;
 }
 
+// What all children hold and guard.
+void put_guarded(const Clearing& clearing, std::vector<GuardedPart>& parts) {
+    parts.clear();
+    for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
+        for (const auto& [symbol, own] : clearing.triggers[row]) {
+            const double held = clearing.position(row, symbol);
+            if (!is_flat(held)) parts.push_back({symbol, row, held, own.stop, own.take_profit});
+        }
+    }
+    std::ranges::sort(parts, {}, [](const GuardedPart& part) { return std::tie(part.symbol, part.owner); });
+}
+
+// Whether an order on the account is for the trigger of a part, too. The account decides about that.
+bool rests(const Clearing& clearing, const GuardedPart& part, OrderKind kind) {
+    const auto& owners = kind == OrderKind::stop ? clearing.stop_owners : clearing.take_profit_owners;
+    const std::uint64_t* owner = owners.find(part.symbol);
+    const Triggers* own = owner ? clearing.triggers[*owner].find(part.symbol) : nullptr;
+    return own && own->of(kind) == (kind == OrderKind::stop ? part.stop : part.take_profit);
+}
+
 }  // namespace
 
 std::optional<double> Triggers::of(OrderKind kind) const {
@@ -62,15 +83,24 @@ Submission Clearing::protect(std::size_t row, const Symbol& symbol, OrderKind ki
 }
 
 std::span<GuardedPart> Clearing::guard() {
-    parts.clear();
-    for (std::size_t row = 0; row < ledgers.size(); ++row) {
-        for (const auto& [symbol, own] : triggers[row]) {
-            const double held = position(row, symbol);
-            if (!is_flat(held)) parts.push_back({symbol, row, held, own.stop, own.take_profit});
-        }
-    }
-    std::ranges::sort(parts, {}, [](const GuardedPart& part) { return std::tie(part.symbol, part.owner); });
+    has_given_parts = true;
+    put_guarded(*this, parts);
     return parts;
+}
+
+void Clearing::find_reached(const Snapshot& bar) {
+    reached.clear();
+    if (std::exchange(has_given_parts, false)) return;
+    put_guarded(*this, reached);
+    std::erase_if(reached, [&](const GuardedPart& part) {
+        const Candle* candle = bar.bar_of(part.symbol);
+        const auto fired = candle ? torvex::fired(part, *candle) : std::nullopt;
+        return !fired || rests(*this, part, fired->kind);
+    });
+}
+
+void Clearing::leave_reached() {
+    for (const GuardedPart& part : reached) ask(part.owner, part.symbol, Side::buy, Size::units(0.0));
 }
 
 void Clearing::submit_triggers(Wallet& account) {

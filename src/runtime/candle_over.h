@@ -11,7 +11,7 @@ template <class In, class Out>
 class CandleOver final : public Cloned<CandleOver<In, Out>, In, Out> {
 public:
     CandleOver(Chain<In, Candle> outer, Chain<In, Out> inner)
-        : Cloned<CandleOver, In, Out>(Shape::over({outer->shape(), inner->shape()})),
+        : Cloned<CandleOver, In, Out>(shape_over(outer->shape(), inner->shape())),
           outer_(std::move(outer)),
           inner_(std::move(inner)) {
         // The lines of a shared indicator advance together, and the inner ones not on every bar.
@@ -37,7 +37,6 @@ public:
     }
 
     Maybe<Out> value() const override { return last_; }
-    bool is_fed_by(const In& input) const override { return outer_->is_fed_by(input); }
     Readiness readiness() const override {
         const Readiness outer = outer_->readiness(), inner = inner_->readiness();
         const std::uint64_t further_bars = std::max<std::uint64_t>(inner.warm_up_bars, 1) - 1;
@@ -68,6 +67,12 @@ public:
     }
 
 private:
+    // What the inner chain reads is built out of the series of the outer one.
+    static Shape shape_over(const Shape& outer, const Shape& inner) {
+        Shape shape = Shape::over({outer, inner});
+        shape.series = outer.series;
+        return shape;
+    }
     // A built bar has neither a time nor overlays: they belong to the bars it was built from.
     static In input_of(const Candle& bar) {
         Atom atom{bar, {}, {}};

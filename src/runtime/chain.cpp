@@ -24,6 +24,7 @@ Shape Shape::over(std::span<const Shape> sources) {
         whole.by_row |= source.by_row;
         whole.reads_input |= source.reads_input;
         whole.reads_more |= source.reads_more;
+        whole.series |= source.series;
     }
     if (whole.depth > kDeepest)
         throw Stopped(fill("an indicator chain can be at most {} nodes deep", kDeepest));

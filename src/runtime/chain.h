@@ -13,7 +13,7 @@
 #include "base/json.h"
 #include "market/bars.h"
 #include "runtime/maybe.h"
-#include "runtime/readiness.h"
+#include "runtime/wait.h"
 
 namespace torvex {
 
@@ -36,8 +36,9 @@ struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
     bool by_row = false;          // every node must see a bar before any sees the next
-    bool reads_input = true;      // false for constants and pulses, which need no series
+    bool reads_input = true;      // false for constants, pulses and the calendar, which need no series
     std::uint8_t reads_more = 0;  // than prices: kReadsTime, kReadsColumns or both
+    SeriesSet series{};           // that it reads out of snapshots
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in
     // memory.
@@ -63,7 +64,7 @@ class RunCells;
 template <class In, class Out>
 class DynIndicator {
 public:
-    explicit DynIndicator(Shape shape = {}) : shape_(shape) {}
+    explicit DynIndicator(Shape shape = {}) : shape_(std::move(shape)) {}
     virtual ~DynIndicator() = default;
 
     virtual Maybe<Out> update(const In& input) = 0;
@@ -81,8 +82,11 @@ public:
     virtual Maybe<Out> value() const = 0;
     virtual Readiness readiness() const = 0;
 
-    // Whether an input carries a series that the chain reads. Constants and pulses read none.
-    virtual bool is_fed_by(const In&) const { return shape_.reads_input; }
+    // Adds what the chain waits for, and gives the series by whose bars it goes.
+    virtual SeriesSet add_waits(Waits& waits) const {
+        waits.push_back({shape_.series, readiness(), waits.size()});
+        return shape_.series;
+    }
 
     // Back to the state in which it was built.
     virtual void reset() = 0;

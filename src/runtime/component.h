@@ -61,11 +61,8 @@ public:
         return last_;
     }
     MaybeReal value() const override { return last_; }
-    bool is_fed_by(const In& input) const override {
-        const std::lock_guard guard(cell_->lock);
-        return cell_->multi->is_fed_by(input);
-    }
     Readiness readiness() const override { return cell_->multi->readiness().then(0); }
+    SeriesSet add_waits(Waits& waits) const override { return cell_->multi->add_waits(waits); }
 
     // Resets the multi for every line.
     void reset() override {

@@ -20,7 +20,8 @@
 //
 //     sources       the names of its sources in the saved state           {"source"} or {"lhs", "rhs"}
 //     lines         the names of the lines that a core of Lines gives
-//     reads_more    what it reads of atoms: kReadsTime, kReadsColumns   0
+//     reads_time    reads nothing of atoms but their time                 false
+//     reads_more    kReadsColumns, where it reads them                    0
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     fills_gaps    is pushed on bars that lack a source, too             false
 //     saves_value   value() is part of the saved state                    true
@@ -61,7 +62,9 @@ public:
     // The names of the lines, if it gives Lines.
     virtual LineNames lines() const { return {}; }
 
+    virtual bool reads_time() const { return false; }
     virtual std::uint8_t reads_more() const { return 0; }
+    virtual bool fills_gaps() const { return false; }
 };
 
 template <class Step>
@@ -149,10 +152,14 @@ public:
         }
     }
 
+    bool reads_time() const override {
+        return requires { requires Core::reads_time; };
+    }
     std::uint8_t reads_more() const override {
         if constexpr (requires { Core::reads_more; }) return Core::reads_more;
-        return 0;
+        return reads_time() ? kReadsTime : 0;
     }
+    bool fills_gaps() const override { return does_fill_gaps; }
 
     Json save(SourceStates sources) const override {
         Json::Object state;
@@ -182,7 +189,7 @@ private:
     static constexpr bool has_stages = requires { Core::stages(); };
     static constexpr bool has_own_value = requires(const Core& core) { core.value(); };
     static constexpr bool keeps_value = requires { requires Core::keeps_value; };
-    static constexpr bool fills_gaps = sizeof...(Ins) == 0 || requires { requires Core::fills_gaps; };
+    static constexpr bool does_fill_gaps = sizeof...(Ins) == 0 || requires { requires Core::fills_gaps; };
     static constexpr bool saves_value = !has_own_value && !requires { requires !Core::saves_value; };
 
     static constexpr bool saves_reading = !has_own_value && !saves_value && is_reading<Out>;
@@ -208,7 +215,7 @@ private:
     // Whether there is a new value, or else the output is left as it was.
     static bool step(Core& core, Maybe<Out>& output, const Maybe<Ins>&... inputs) {
         constexpr bool reads_signals = (std::is_same_v<Ins, bool> || ...);
-        if constexpr (!fills_gaps && (reads_signals || requires { core.push(inputs...); })) {
+        if constexpr (!does_fill_gaps && (reads_signals || requires { core.push(inputs...); })) {
             if (lacks_source(inputs...)) [[unlikely]] {
                 output = no_bar;
                 return true;

@@ -38,6 +38,7 @@ public:
         return std::make_unique<Piped>(first_->clone(), then_->clone());
     }
     LineNames lines() const override { return then_->lines(); }
+    bool reads_time() const override { return first_->reads_time(); }
     std::uint8_t reads_more() const override { return first_->reads_more(); }
 
 private:

@@ -25,6 +25,12 @@ struct Readiness {
                 saturating_add(unstable_bars, unstable)};
     }
 
+    // What is left of it once its sources are ready.
+    Readiness after(Readiness sources) const {
+        return {warm_up_bars - std::min(warm_up_bars, sources.warm_up_bars),
+                unstable_bars - std::min(unstable_bars, sources.unstable_bars)};
+    }
+
     // Several chains side by side are ready with the slowest.
     static Readiness together(std::initializer_list<Readiness> chains) {
         std::uint64_t warm_up = 0, stable = 0;

@@ -19,8 +19,8 @@ public:
         return {room, inputs.size()};
     }
     MaybeBool value() const override { return inner_->value().or_false(); }
-    bool is_fed_by(const In& input) const override { return inner_->is_fed_by(input); }
     Readiness readiness() const override { return inner_->readiness(); }
+    SeriesSet add_waits(Waits& waits) const override { return inner_->add_waits(waits); }
     void reset() override { inner_->reset(); }
     void join_run(RunCells& cells) override { inner_->join_run(cells); }
 

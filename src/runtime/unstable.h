@@ -16,8 +16,13 @@ public:
         return inner_->update_slice(inputs, room);
     }
     Maybe<Out> value() const override { return inner_->value(); }
-    bool is_fed_by(const In& input) const override { return inner_->is_fed_by(input); }
     Readiness readiness() const override { return {inner_->readiness().warm_up_bars, 0}; }
+    SeriesSet add_waits(Waits& waits) const override {
+        const std::size_t first = waits.size();
+        SeriesSet series = inner_->add_waits(waits);
+        for (Wait& wait : std::span(waits).subspan(first)) wait.need.unstable_bars = 0;
+        return series;
+    }
     void reset() override { inner_->reset(); }
     void join_run(RunCells& cells) override { inner_->join_run(cells); }
 

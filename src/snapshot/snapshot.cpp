@@ -63,10 +63,6 @@ Snapshot Snapshot::of_atom(Atom atom) {
 
 const std::vector<Snapshot::Entry>& Snapshot::entries() const { return body_->entries; }
 
-bool Snapshot::has_streams() const {
-    return std::ranges::any_of(body_->entries, [](const Entry& entry) { return entry.stream.has_value(); });
-}
-
 // The entries from the first on that can have the symbol.
 inline std::span<const Snapshot::Entry> Snapshot::entries_from(const Symbol& symbol) const {
     const std::span<const Entry> entries = body_->entries;
@@ -120,7 +116,7 @@ bool Snapshot::is_first(const Entry& entry) const {
 
 const Candle* Snapshot::bar_of(const Symbol& symbol) const {
     const Atom* atom = atom_of(symbol);
-    return atom && atom->candle && atom->candle->has_price() ? &*atom->candle : nullptr;
+    return atom && atom->has_price() ? &*atom->candle : nullptr;
 }
 
 const Atom* Snapshot::timed_atom() const {
@@ -131,7 +127,7 @@ std::expected<const Snapshot::Entry*, std::size_t> Snapshot::sole_entry() const 
     const Entry* sole = nullptr;
     std::size_t count = 0;
     for (const Entry& entry : body_->entries) {
-        if (entry.atom.is_priceable()) sole = &entry, ++count;
+        if (entry.atom.has_price()) sole = &entry, ++count;
     }
     if (count > 1) return std::unexpected(count);
     return sole;

@@ -25,7 +25,6 @@ public:
 
     const std::vector<Entry>& entries() const;
     std::size_t size() const { return entries().size(); }
-    bool has_streams() const;  // or else its bars fit every cadence
 
     // The first entry that matches, or null. Wide snapshots find a symbol through an index, which is built once
     // for all the threads that read the body.

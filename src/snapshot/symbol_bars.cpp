@@ -5,7 +5,7 @@ namespace torvex {
 std::span<const SymbolBar> SymbolBars::of(const Snapshot& snapshot) {
     bars_.clear();
     snapshot.each_symbol([&](const Symbol& symbol, const Atom& atom) {
-        if (atom.candle && atom.candle->has_price()) bars_.push_back({symbol, *atom.candle});
+        if (atom.has_price()) bars_.push_back({symbol, *atom.candle});
     });
     return bars_;
 }

@@ -17,7 +17,7 @@ auto rank(const Entry* entry) {
         const Result<Frequency> cadence = Frequency::from_str(stream);
         seconds = cadence ? cadence->seconds() : std::numeric_limits<std::uint64_t>::max();
     }
-    return std::tuple(!entry->atom.is_priceable(), seconds, stream);
+    return std::tuple(!entry->atom.has_price(), seconds, stream);
 }
 
 std::optional<OverlayInfo> joined_overlays(const Entries& entries) {

@@ -22,23 +22,25 @@ Basket::Basket(Joint<Book> book, Setup setup)
       balances_sides_(setup.balances_sides),
       members_(std::move(setup.rules), std::move(setup.universe), std::move(book)) {}
 
-void Basket::update(const Snapshot& bar) {
+bool Basket::update(const Snapshot& bar) {
     members_.meet(bar, "BasketStrategy");
     const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
     for (const auto& [symbol, candle] : bars) {
         if (Member* member = members_.find(symbol)) member->candle = &candle;
     }
-    has_gate_bar_ = rebalance_->is_fed_by(bar);
-    const bool has_streams = bar.has_streams();
+    bool has_symbol = false;
+    has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
     members_.each([&](const Symbol&, Member& member) {
         const Candle* candle = std::exchange(member.candle, nullptr);
-        member.has_symbol = candle;
-        member.follow(member, bar, member.has_symbol, has_streams);
-        has_gate_bar_ |= member.has_bar;
+        has_symbol |= member.has_symbol = candle;
+        has_gate_bar_ |= member.has_bar = member.series.is_any_in(bar);
+        member.follow(member, bar);
         if (candle) member.position->update(*candle);
     });
+    if (!has_symbol && !has_gate_bar_) return false;
     book_->update(bars);
     if (has_gate_bar_) rebalance_->update(bar);
+    return true;
 }
 
 bool Basket::is_ready() const {

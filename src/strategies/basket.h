@@ -24,7 +24,7 @@ public:
         using Rules = BasketRules;
         Member(BasketRules rules, const Scope& scope)
             : BasketRules(std::move(rules)), position(scope.position) {
-            reads_symbol = read_symbol(scope.symbol, *this);
+            series = series_behind(*this, {scope.symbol});
         }
 
         Joint<Position> position;
@@ -38,6 +38,7 @@ public:
 
         static constexpr auto fields() {
             return std::tuple_cat(
+                read(),
                 std::tuple{part_as_built("score", &Member::score), part_as_built("size", &Member::sizing)},
                 levels(part_as_built), std::tuple{part_as_built("position", &Member::position)});
         }
@@ -53,14 +54,12 @@ public:
 
     Basket(Joint<Book> book, Setup setup);
 
-    void update(const Snapshot& bar) override;
+    bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
-    bool is_fed_by(const Snapshot& bar) const override {
-        return members_.are_fed_by(bar) || rebalance_->is_fed_by(bar);
-    }
     bool trades(const Symbol& symbol) const override { return members_.find(symbol); }
     void on_fill(const Fill& fill) override;
+    SeriesSet traded() const { return members_.traded(); }
 
     static constexpr std::string_view kind = "basket";
     static constexpr auto fields() {

@@ -6,7 +6,6 @@
 #include <functional>
 
 #include "strategies/scope.h"
-#include "strategies/trade_rules.h"
 #include "strategies/universe.h"
 #include "wallet/symbol_table.h"
 
@@ -30,15 +29,7 @@ public:
         }
     }
 
-    // Whether a bar has one of the symbols, or a series that their rules read. Where all must be there, every bar counts.
-    bool are_fed_by(const Snapshot& bar) const {
-        const auto is_admitted = [&](const Snapshot::Entry& entry) {
-            return entry.symbol && universe_.admits(*entry.symbol);
-        };
-        if (!universe_.required().empty() || std::ranges::any_of(bar.entries(), is_admitted)) return true;
-        return std::ranges::any_of(table_,
-                                   [&](const auto& entry) { return torvex::are_fed_by(bar, *entry.second); });
-    }
+    SeriesSet traded() const { return universe_.series(); }
 
     // Whether every required symbol is there and ready.
     bool are_ready(auto is_ready) const {

@@ -7,7 +7,7 @@ MultiAsset::MultiAsset(Joint<Book> book, Members<Member>::Make rules, Universe u
       rebalance_(std::move(rebalance)),
       members_(std::move(rules), std::move(universe), std::move(book)) {}
 
-void MultiAsset::update(const Snapshot& bar) {
+bool MultiAsset::update(const Snapshot& bar) {
     members_.meet(bar, "MultiAssetStrategy");
     members_.each([](const Symbol&, Member& member) { member.has_symbol = false; });
     const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
@@ -17,21 +17,24 @@ void MultiAsset::update(const Snapshot& bar) {
         member->has_symbol = true;
         member->position->update(candle);
     }
-    has_gate_bar_ = rebalance_->is_fed_by(bar);
-    const bool has_streams = bar.has_streams();
+    bool has_symbol = false;
+    has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
     members_.each([&](const Symbol&, Member& member) {
-        member.follow(member, bar, member.has_symbol, has_streams);
-        member.count_bar(bar, member.warm_up, member.bars_seen.count);
-        has_gate_bar_ |= member.has_bar;
+        has_symbol |= member.has_symbol;
+        has_gate_bar_ |= member.has_bar = member.series.is_any_in(bar);
+        member.follow(member, bar);
+        if (member.has_bar) member.patience.take(bar);
     });
+    if (!has_symbol && !has_gate_bar_) return false;
     book_->update(bars);
     if (has_gate_bar_) rebalance_->update(bar);
+    return true;
 }
 
 void MultiAsset::trade(Wallet& account) {
     const bool fires = has_gate_bar_ && holds(rebalance_);
     members_.each([&](const Symbol& symbol, const Member& member) {
-        if (!member.is_ready()) return;
+        if (!member.patience.is_over()) return;
         const bool rebalances =
             member.resize(*member.position, fires, member.has_symbol) || forced_.covers(symbol);
         if (!member.has_symbol && !member.has_bar && !rebalances) return;
@@ -40,7 +43,7 @@ void MultiAsset::trade(Wallet& account) {
 }
 
 bool MultiAsset::is_ready() const {
-    return members_.are_ready([](const Member& member) { return member.is_ready(); });
+    return members_.are_ready([](const Member& member) { return member.patience.is_over(); });
 }
 
 void MultiAsset::on_fill(const Fill& fill) {

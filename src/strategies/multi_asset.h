@@ -2,20 +2,10 @@
 #pragma once
 
 #include "strategies/members.h"
+#include "strategies/patience.h"
 #include "strategies/strategy_of.h"
 
 namespace torvex {
-
-// How many bars a member has seen. A saved count that is none leaves it as it was.
-struct SeenBars {
-    std::uint64_t count = 0;
-
-    Json save() const { return count; }
-    Status load(const Json& saved) {
-        if (const std::uint64_t* read = saved.unsigned_integer()) count = *read;
-        return {};
-    }
-};
 
 class MultiAsset final : public StrategyOf<MultiAsset> {
 public:
@@ -24,35 +14,30 @@ public:
         Member(TradeRules rules, const Scope& scope)
             : TradeRules(std::move(rules)),
               position(scope.position),
-              warm_up(torvex::stable_bars<const TradeRules>(*this)) {
-            reads_symbol = read_symbol(scope.symbol, *this);
+              patience(patience_of<const TradeRules>(*this)) {
+            series = series_behind(*this, {scope.symbol});
         }
 
-        bool is_ready() const { return bars_seen.count >= warm_up; }
-
         Joint<Position> position;
-        SeenBars bars_seen;
-        std::uint64_t warm_up;
+        Patience patience;
         bool has_symbol = true;  // in the current bar
 
         static constexpr auto fields() {
-            return std::tuple_cat(signals(), size(), levels(part_as_built),
+            return std::tuple_cat(read(), signals(), size(), levels(part_as_built),
                                   std::tuple{part_as_built("position", &Member::position),
-                                             part_as_built("bars_seen", &Member::bars_seen)});
+                                             part_as_built("bars_seen", &Member::patience)});
         }
     };
 
     MultiAsset(Joint<Book> book, Members<Member>::Make rules, Universe universe = Universe::floating(),
                Signal rebalance = constant_signal(false));
 
-    void update(const Snapshot& bar) override;
+    bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
-    bool is_fed_by(const Snapshot& bar) const override {
-        return members_.are_fed_by(bar) || rebalance_->is_fed_by(bar);
-    }
     bool trades(const Symbol& symbol) const override { return members_.find(symbol); }
     void on_fill(const Fill& fill) override;
+    SeriesSet traded() const { return members_.traded(); }
 
     static constexpr std::string_view kind = "multi";
     static constexpr auto fields() {

@@ -13,8 +13,8 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
       rebalance_(std::move(rebalance)),
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
-      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {
-    reads_symbol = read_symbol(left_, *this) || read_symbol(right_, *this);
+      patience_(patience_of(static_cast<const TradeRules&>(*this))) {
+    series = series_behind(*this, {left_, right_});
 }
 
 Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
@@ -23,7 +23,7 @@ Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
         fill("`left` and `right` are both `{}`: a pair trades the spread between two symbols", left.str()));
 }
 
-void Pairs::update(const Snapshot& bar) {
+bool Pairs::update(const Snapshot& bar) {
     std::vector<SymbolBar>& legs = symbol_bars_;
     legs.clear();
     for (auto& [symbol, position] : {std::tie(left_, left_position_), std::tie(right_, right_position_)}) {
@@ -32,9 +32,12 @@ void Pairs::update(const Snapshot& bar) {
         position->update(*candle);
         legs.push_back({symbol, *candle});
     }
+    has_bar = series.is_any_in(bar);
+    if (legs.empty() && !has_bar) return false;
     book_->update(legs);
-    follow(*this, bar, !legs.empty(), bar.has_streams());
-    count_bar(bar, warm_up_, bars_seen_);
+    follow(*this, bar);
+    if (has_bar) patience_.take(bar);
+    return true;
 }
 
 // Whether a signal or a level ends a spread.

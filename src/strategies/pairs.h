@@ -2,6 +2,8 @@
 // short spread the other way round; both legs are for half the size.
 #pragma once
 
+#include "snapshot/saved_symbol.h"
+#include "strategies/patience.h"
 #include "strategies/scope.h"
 #include "strategies/strategy_of.h"
 
@@ -16,23 +18,22 @@ public:
     // Refuses a pair of one symbol, whose legs would replace each other's orders.
     static Status check_legs(const Symbol& left, const Symbol& right);
 
-    void update(const Snapshot& bar) override;
+    bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
-    bool is_ready() const override { return bars_seen_ >= warm_up_; }
-    bool is_fed_by(const Snapshot& bar) const override {
-        return bar.bar_of(left_) || bar.bar_of(right_) || are_fed_by(bar, *this);
-    }
+    bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
     void on_fill(const Fill& fill) override;
+    const SeriesSet& traded() const { return series; }
 
     static constexpr std::string_view kind = "pairs";
     static constexpr auto fields() {
         return std::tuple_cat(
+            std::tuple{parameter("left", &Pairs::left_), parameter("right", &Pairs::right_)}, read(),
             signals("long_enter", "long_exit", "short_enter", "short_exit"),
             std::tuple{part("spread", &Pairs::spread_)}, levels(part), size(),
             std::tuple{part("rebalance", &Pairs::rebalance_), part("left_position", &Pairs::left_position_),
                        part("right_position", &Pairs::right_position_), part("book", &Pairs::book_),
-                       state("bars_seen", &Pairs::bars_seen_)});
+                       state("bars_seen", &Pairs::patience_)});
     }
 
 private:
@@ -44,7 +45,7 @@ private:
     Signal rebalance_;
     Joint<Position> left_position_, right_position_;
     std::vector<SymbolBar> symbol_bars_;  // of the two legs, kept from bar to bar
-    std::uint64_t bars_seen_ = 0, warm_up_;
+    Patience patience_;
 };
 
 }  // namespace torvex

@@ -26,16 +26,11 @@ Snapshot ShadowRun::named(const Snapshot& bar) const {
     return named;
 }
 
-bool ShadowRun::is_fed_by(const Snapshot& bar) const {
-    return bar.size() > 0 && strategy_->is_fed_by(named(bar));
-}
-
 bool ShadowRun::take(const Snapshot& given) {
     if (given.size() == 0) return false;
     const Snapshot bar = named(given);
-    if (!strategy_->is_fed_by(bar)) return false;
     for (const Fill& fill : advance(account_, bar, symbol_bars_)) strategy_->on_fill(fill);
-    strategy_->update(bar);
+    if (!strategy_->update(bar)) return false;
     if (strategy_->is_ready()) strategy_->trade(account_);
 
     const double before = std::exchange(equity_, account_.equity());

@@ -18,9 +18,7 @@ public:
     ShadowRun(ShadowRun&&) = default;
     ShadowRun& operator=(ShadowRun&&) = default;
 
-    // Whether a bar has anything for the strategy. Others leave the run as it is.
-    bool is_fed_by(const Snapshot& bar) const;
-    bool take(const Snapshot& bar);
+    bool take(const Snapshot& bar);  // whether it has anything for the strategy
     double equity() const { return equity_; }
     double last_return() const { return last_return_; }  // of the last bar
 

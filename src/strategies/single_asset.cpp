@@ -7,21 +7,24 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
       SingleAssetRules(std::move(rules)),
       symbol_(std::move(symbol)),
       position_(std::move(position)),
-      warm_up_(torvex::stable_bars(static_cast<const TradeRules&>(*this))) {
-    reads_symbol = read_symbol(symbol_, *this);
+      patience_(patience_of(static_cast<const TradeRules&>(*this))) {
+    series = series_behind(*this, {symbol_});
 }
 
-void SingleAsset::update(const Snapshot& bar) {
+bool SingleAsset::update(const Snapshot& bar) {
     const Candle* candle = bar.bar_of(symbol_);
     has_symbol_ = candle;
+    has_bar = series.is_any_in(bar);
+    if (!has_symbol_ && !has_bar) return false;
     if (candle) {
         position_->update(*candle);
         book_->update(symbol_, *candle);
     } else {
         book_->update({});
     }
-    follow(*this, bar, has_symbol_, bar.has_streams());
-    count_bar(bar, warm_up_, bars_seen_);
+    follow(*this, bar);
+    if (has_bar) patience_.take(bar);
+    return true;
 }
 
 void SingleAsset::trade(Wallet& account) {

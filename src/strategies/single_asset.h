@@ -1,7 +1,9 @@
 // A strategy of one symbol.
 #pragma once
 
+#include "snapshot/saved_symbol.h"
 #include "strategies/book.h"
+#include "strategies/patience.h"
 #include "strategies/position.h"
 #include "strategies/strategy_of.h"
 
@@ -17,26 +19,27 @@ public:
     SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book,
                 Joint<Position> position = Joint<Position>());
 
-    void update(const Snapshot& bar) override;
+    bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
-    bool is_ready() const override { return bars_seen_ >= warm_up_; }
-    bool is_fed_by(const Snapshot& bar) const override { return bar.bar_of(symbol_) || are_fed_by(bar, *this); }
+    bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
+    const SeriesSet& traded() const { return series; }
 
     static constexpr std::string_view kind = "single";
     static constexpr auto fields() {
-        return std::tuple_cat(TradeRules::fields(), std::tuple{part("rebalance", &SingleAssetRules::rebalance),
-                                                             part("position", &SingleAsset::position_),
-                                                             part("book", &SingleAsset::book_),
-                                                             state("bars_seen", &SingleAsset::bars_seen_)});
+        return std::tuple_cat(TradeRules::fields(), std::tuple{parameter("symbol", &SingleAsset::symbol_),
+                                                               part("rebalance", &SingleAssetRules::rebalance),
+                                                               part("position", &SingleAsset::position_),
+                                                               part("book", &SingleAsset::book_),
+                                                               state("bars_seen", &SingleAsset::patience_)});
     }
 
 private:
     Symbol symbol_;
     Joint<Position> position_;
     bool has_symbol_ = true;  // in the current bar
-    std::uint64_t bars_seen_ = 0, warm_up_;
+    Patience patience_;
 };
 
 }  // namespace torvex

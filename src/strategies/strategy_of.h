@@ -72,6 +72,7 @@ public:
             if constexpr (requires { part.reads_more(); }) shape.reads_more |= part.reads_more();
             return {};
         });
+        if constexpr (requires { self.traded(); }) shape.series |= self.traded();
         return shape;
     }
 

@@ -10,12 +10,6 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
     if (const MaybeReal level = value_of(rules.target)) account.set_take_profit(symbol, *level, all);
 }
 
-void TradeRules::count_bar(const Snapshot& bar, std::uint64_t warm_up, std::uint64_t& seen) const {
-    const Signal &buy = on(Side::buy).enter, &sell = on(Side::sell).enter;
-    const bool is_waiting = seen < warm_up && (buy->shape().reads_input || sell->shape().reads_input);
-    seen = saturating_add(seen, is_waiting ? buy->is_fed_by(bar) || sell->is_fed_by(bar) : has_bar);
-}
-
 bool TradeRules::resize(Position& position, bool fires, bool has_symbol) const {
     if (!fires && !position.is_due) return false;
     position.is_due.reset();

@@ -36,26 +36,22 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
 template <Side side>
 struct RulesOf : SideRules {};
 
-// Whether a bar carries a series that one of the rules reads.
-bool are_fed_by(const Snapshot& bar, const auto& rules) {
-    bool are_fed = false;
-    each_chain(rules, [&](const auto& chain) { are_fed = are_fed || chain->is_fed_by(bar); });
-    return are_fed;
-}
-// Whether one of them reads a symbol, in whatever cadence.
-bool read_symbol(const Symbol& symbol, const auto& rules) {
-    Snapshot bar;
-    bar.push(symbol, {}, {Candle{1, 1, 1, 1, 0}, {}, {}});
-    return are_fed_by(bar, rules);
+// By whose bars the rules of some symbols go: those of all series that they read, and of a symbol itself where they read
+// none of its series. So rules over days are not asked every hour.
+SeriesSet series_behind(const auto& rules, std::initializer_list<Symbol> traded) {
+    SeriesSet series;
+    each_chain(rules, [&](const auto& chain) { series |= chain->shape().series; });
+    for (const Symbol& symbol : traded) {
+        if (!series.reads(symbol)) series |= PickedSeries{{symbol, {}}};
+    }
+    return series;
 }
 
 struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     Source sizing = constant_source(1.0);  // the share of the account that an entry is for
 
-    // Whether the current bar counts for them. That of a series which they read does, and so does that of the symbol,
-    // but for one of another cadence than the one that they read of it.
-    bool has_bar = true;
-    bool reads_symbol = false;
+    SeriesSet series{};   // whose bars count for them
+    bool has_bar = true;  // whether the current one does
 
     SideRules& on(Side side) { return const_cast<SideRules&>(std::as_const(*this).on(side)); }
     const SideRules& on(Side side) const {
@@ -66,8 +62,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     SideRules& shorts() { return on(Side::sell); }
 
     // Takes a bar in. One that does not count moves only the levels that read no series: they follow the position.
-    void follow(auto& rules, const Snapshot& bar, bool has_symbol, bool has_streams) {
-        has_bar = (has_symbol && !(reads_symbol && has_streams)) || are_fed_by(bar, rules);
+    void follow(auto& rules, const Snapshot& bar) {
         if (has_bar) return each_chain(rules, [&](const auto& chain) { chain->update(bar); });
         for (const Side side : kSides) {
             for (std::optional<Source>* level : {&on(side).stop, &on(side).target}) {
@@ -77,10 +72,6 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     }
     // Whether a signal holds on a bar that counts.
     bool say(const Signal& signal) const { return has_bar && holds(signal); }
-
-    // Adds a bar to those `seen`. Until these are enough for stable rules, only those count that have a series which an
-    // entry reads, if any reads one.
-    void count_bar(const Snapshot& bar, std::uint64_t warm_up, std::uint64_t& seen) const;
 
     // Whether a position gets a new size now, if the gate `fires` or has done so since its last bar. Without a bar of the
     // symbol, or of what its size reads, it waits for the next.
@@ -106,10 +97,12 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
                           field("short_target", rule<Side::sell>(&SideRules::target))};
     }
     static constexpr auto size() { return std::tuple{part("sizing", &TradeRules::sizing)}; }
+    // So that a state goes on with the rules that have left it, and not with those of another market.
+    static constexpr auto read() { return std::tuple{parameter("series", &TradeRules::series)}; }
 
     // Those of the rules of one symbol.
     static constexpr auto signals() { return signals("long", "close_long", "short", "close_short"); }
-    static constexpr auto fields() { return std::tuple_cat(signals(), levels(part), size()); }
+    static constexpr auto fields() { return std::tuple_cat(signals(), levels(part), size(), read()); }
 
 private:
     template <Side side, class Rule>

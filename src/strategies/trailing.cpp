@@ -110,7 +110,6 @@ public:
         return value_;
     }
     MaybeReal value() const override { return value_; }
-    bool is_fed_by(const Snapshot& bar) const override { return run_.is_fed_by(bar); }
     Readiness readiness() const override { return {window_.period(), 0}; }
     void reset() override {
         run_.clear();

@@ -17,6 +17,13 @@ Universe Universe::all_of(std::vector<Symbol> symbols) {
     return universe;
 }
 
+SeriesSet Universe::series() const {
+    if (!listed_) return PickedSeries{};
+    SeriesSet series;
+    for (const Symbol& symbol : *listed_) series |= PickedSeries{{symbol, {}}};
+    return series;
+}
+
 void Universe::check(const Snapshot& bar, std::string_view strategy) const {
     const auto is_there = [&](const Symbol& symbol) { return bar.find({symbol, {}}) != nullptr; };
     const auto missing = std::ranges::find_if_not(required_, is_there);

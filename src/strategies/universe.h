@@ -5,7 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "snapshot/snapshot.h"
+#include "snapshot/series.h"
 
 namespace torvex {
 
@@ -18,6 +18,7 @@ public:
 
     bool admits(const Symbol& symbol) const { return !listed_ || listed_->contains(symbol); }
     const std::vector<Symbol>& required() const { return required_; }
+    SeriesSet series() const;
 
     // Stops the run on a bar that lacks a required symbol; `strategy` is named in the message.
     void check(const Snapshot& bar, std::string_view strategy) const;

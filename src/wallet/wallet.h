@@ -29,6 +29,18 @@ struct CarryCoverage {
     bool operator==(const CarryCoverage&) const = default;
 };
 
+// What a bar has charged for each unit that was held long or short, and for borrowed cash. Negative where it has paid.
+struct HoldingCharges {
+    struct Rate {
+        Symbol symbol;
+        double per_long, per_short;
+
+        double of(double units) const { return units < 0.0 ? -units * per_short : units * per_long; }
+    };
+    std::vector<Rate> rates;
+    double interest = 0.0;
+};
+
 // A part of a position that has several owners, with the prices at which it is to be closed.
 struct GuardedPart {
     Symbol symbol;
@@ -89,10 +101,11 @@ public:
     // settle_position or flatten. An account whose orders go out at once must not send it.
     virtual void hold_back(std::function<bool(const Symbol&)> /*is_settled_next*/) {}
 
-    // Until this is called with nothing, the account tells on each bar what its market orders have filled, and is given
-    // the parts that are guarded then, in place of the run's own stops and take-profits. An account whose orders rest
-    // elsewhere can't ask in time, and has to do with one of each.
-    using AskParts = std::function<std::span<GuardedPart>(const std::vector<Fill>& filled)>;
+    // Until this is called with nothing, the account tells on each bar what holding has cost and what its market orders
+    // have filled, and is given the parts that are guarded then, in place of the run's own stops and take-profits. An
+    // account whose orders rest elsewhere can't ask in time, and has to do with one of each.
+    using AskParts =
+        std::function<std::span<GuardedPart>(const HoldingCharges& charges, const std::vector<Fill>& filled)>;
     virtual void guard_by(AskParts /*ask*/) {}
 
     // The account without its settings, costs and reports. A refused state changes nothing.

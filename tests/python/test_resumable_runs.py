@@ -8,8 +8,8 @@ from helpers import outcome, raises
 from samples import CANDLES, SNAPSHOTS
 from test_feed import CONSTRUCTORS
 from test_spec_of_many import NAMES, basket, multi, pairs, portfolio, single, walks
-from torvex import Atom, Candle, MultiAssetStrategy, MultiIndicator, OkxWallet, PaperWallet, Portfolio, RunState
-from torvex import Signal, SpecError, Strategy, close, load_spec, pick, sma
+from torvex import Atom, Candle, MultiAssetStrategy, MultiIndicator, OkxWallet, PairsStrategy, PaperWallet, Portfolio
+from torvex import RunState, Signal, SpecError, Strategy, close, load_spec, pick, sma
 
 HOUR = 3_600_000
 TREND = load_spec("!ma_crossover {root: BTC, fast: 2, slow: 4}")
@@ -76,7 +76,8 @@ def test_states_of_other_strategies_are_refused(wallet):
     for strategy, other, text in [
         (trend("BTC"), trend("BTC", 9), "state was saved with 5 but this run is configured with 9"),
         (trend("BTC"), MultiAssetStrategy(), "state is for a `single` strategy but this strategy is `multi`"),
-        (own, trend("ETH", source=lambda _: None), 'state was saved with "BTC" but this run is configured with "ETH"'),
+        (own, trend("ETH", source=lambda _: None), "field `series`: state was saved with"),
+        (PairsStrategy("BTC", "ETH"), PairsStrategy("ETH", "BTC"), "state was saved with"),
         (Portfolio().add("a", own), Portfolio().add("b", own), "state is for child `a`"),
     ]:
         state = strategy.warm_up(account(), WAVES)

@@ -4,7 +4,7 @@ import pytest
 from helpers import raises
 from samples import CANDLES, FRAME, SCHEMA
 from torvex import Atom, BasketStrategy, Candle, MultiAssetStrategy, OverlayInfo, PairsStrategy, PaperWallet, Strategy
-from torvex import close, day, every, everything, identity, never, pick, quantile, sma, threshold, top_bottom, value
+from torvex import close, day, every, everything, identity, monthly, never, pick, quantile, sma, threshold, top_bottom, value
 
 
 def bars(**prices):
@@ -166,6 +166,17 @@ def test_gates_that_read_no_bar_count_all_of_them():
     assert trades(late, bars(A=[100, 0] * 3, B=[0, 100] * 3)) == [(5, "B", 1)]
     pair = PAIR.on(SPREAD > 4).position_sizing(value(0.5)).rebalance_on(every(6))
     assert [bar for bar, _, _ in trades(pair, APART)] == [2, 2, 6, 6]
+
+
+def test_a_month_begins_whoever_trades_on_its_first_day():
+    """A gate that names no symbol goes by the time of the bars, and not by the days of one of them."""
+    days = [
+        {name: Atom(Candle(*[10] * 5), time=day * 86_400_000) for name in ("A", "B") if name == "B" or day < 25}
+        for day in range(40)
+    ]
+    best = BASKET.top_bottom(1, 0)
+    assert [(bar, symbol) for bar, symbol, _ in trades(best.rebalance_on(monthly()), days)] == [(32, "B")]
+    assert trades(best.rebalance_on(monthly(pick("A"))), days) == []
 
 
 def test_gates_read_the_times_of_snapshots():

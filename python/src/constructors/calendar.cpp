@@ -28,7 +28,10 @@ AnySignal never(Arguments&) { return Chain<Atom, bool>(Constant<Atom, bool>(fals
 const std::string like_an_edge =
     "\n\nLike every edge it is `None` through warm-up, so a rollover coincident with the\n"
     "first bar is not an event. `source=` re-roots onto a `pick()`'s atoms; omitted,\n"
-    "reads the driving stream.";
+    "reads the driving stream.\n\n"
+    "A strategy of many symbols wants it without `source=`: it then goes by the time of\n"
+    "the bar, whichever symbols trade on it. One symbol's own calendar lacks the days on\n"
+    "which that symbol does, and ends with it.";
 
 }  // namespace
 

@@ -143,7 +143,7 @@ const ClassRow& class_row<PortfolioBuilder>() {
                  "Without them all have the same."),
              method<"rebalance_on", "signal", rebalance_on<Builder>>(
                  "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)` or\n"
-                 "`monthly(pick(\"BTC\"))`. Otherwise each strategy keeps what it earns."),
+                 "`monthly()`. Otherwise each strategy keeps what it earns."),
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),

@@ -12,22 +12,19 @@ template <class In, class Out>
 class Lifted final : public Cloned<Lifted<In, Out>, Snapshot, Out> {
 public:
     Lifted(Chain<In, Out> chain, OwnSymbol own)
-        : Cloned<Lifted, Snapshot, Out>(Shape::over({chain->shape()})),
+        : Cloned<Lifted, Snapshot, Out>(shape_over(chain->shape(), own)),
           chain_(std::move(chain)),
           own_(std::move(own)) {}
 
     Maybe<Out> update(const Snapshot& bar) override {
-        if (!this->shape().reads_input) return last_ = step(Atom{Candle{}, {}, {}});
+        if (!this->shape().reads_input) {
+            const Atom* timed = bar.timed_atom();
+            return last_ = step(Atom{Candle{}, {}, timed ? timed->time : std::nullopt});
+        }
         const Snapshot::Entry* sole = sole_entry_or_stop(bar);
         return last_ = is_own(sole) ? step(sole->atom) : Maybe<Out>(no_bar);
     }
     Maybe<Out> value() const override { return last_; }
-    // Several series are for the update to refuse.
-    bool is_fed_by(const Snapshot& bar) const override {
-        if (!this->shape().reads_input) return false;
-        const auto sole = bar.sole_entry();
-        return !sole || is_own(*sole);
-    }
     Readiness readiness() const override { return chain_->readiness(); }
     void reset() override {
         chain_->reset();
@@ -35,22 +32,17 @@ public:
     }
     void join_run(RunCells& cells) override { chain_->join_run(cells); }
 
-    // With the symbol, so that no rule goes on from the prices of another one.
-    Json save_state() const override {
-        Json::Object state = *save_wrapped(chain_, last_).object();
-        if (own_) state.emplace("symbol", own_->str());
-        return state;
-    }
-    Status load_state(const Json& saved) override {
-        const Json own = own_ ? Json(own_->str()) : Json();
-        const Json& found = saved["symbol"];
-        if (!found.is_null() && found != own) return refuse(changed_parameter("symbol", found, own));
-        return load_wrapped(saved, chain_, last_);
-    }
+    Json save_state() const override { return save_wrapped(chain_, last_); }
+    Status load_state(const Json& saved) override { return load_wrapped(saved, chain_, last_); }
 
     const Chain<In, Out>& chain() const { return chain_; }
 
 private:
+    static Shape shape_over(const Shape& bars, const OwnSymbol& own) {
+        Shape shape = Shape::over({bars});
+        if (shape.reads_input) shape.series = PickedSeries{{own, {}}, true};
+        return shape;
+    }
     bool is_own(const Snapshot::Entry* sole) const {
         return sole && (!own_ || !sole->symbol || *sole->symbol == *own_);
     }
@@ -71,8 +63,8 @@ private:
 template <class Out>
 class OverRows final : public Cloned<OverRows<Out>, Snapshot, Out> {
 public:
-    OverRows(Chain<Candle, Out> chain, CandleColumns& rows)
-        : Cloned<OverRows, Snapshot, Out>(chain->shape()), chain_(std::move(chain)), rows_(&rows) {}
+    OverRows(Shape shape, Chain<Candle, Out> chain, CandleColumns& rows)
+        : Cloned<OverRows, Snapshot, Out>(std::move(shape)), chain_(std::move(chain)), rows_(&rows) {}
 
     Maybe<Out> update(const Snapshot&) override {
         const std::size_t place = row_ % kSlice;
@@ -117,7 +109,7 @@ Chain<Snapshot, Out> over_snapshots(const Carrier<Out, Constant...>& handle, con
 template <class Out>
 void put_over_rows(Chain<Snapshot, Out>& rule, CandleColumns& rows) {
     if (const auto* lifted = dynamic_cast<const Lifted<Candle, Out>*>(&*rule)) {
-        rule = OverRows<Out>(lifted->chain(), rows);
+        rule = OverRows<Out>(lifted->shape(), lifted->chain(), rows);
     }
 }
 

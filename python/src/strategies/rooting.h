@@ -3,8 +3,8 @@
 //
 // A chain that names its series itself, with pick(), stays as it is. One over bars reads the only bar with
 // prices, which must be of the symbol `own` where one is given; a bar without it is passed over, and one with
-// several series stops the run. A chain that reads no bar, such as every(20), steps on all that count for the
-// strategy.
+// several series stops the run. A chain that reads none, such as every(20) or monthly(), steps on all that count for
+// the strategy.
 #pragma once
 
 #include "python/src/feed/input.h"
@@ -31,7 +31,8 @@ bool is_unrooted(const Carrier<Out, Constant...>& handle) {
         []<class Held>(const Held& held) {
             if constexpr (requires { typename Held::Input; }) {
                 using In = Held::Input;
-                return (std::is_same_v<In, Candle> || std::is_same_v<In, Atom>)&&held->shape().reads_input;
+                const bool reads_bars = held->shape().reads_input || held->shape().reads_more;
+                return (std::is_same_v<In, Candle> || std::is_same_v<In, Atom>)&&reads_bars;
             } else {
                 return false;
             }

@@ -17,16 +17,6 @@ To fix, name the asset on the leaf:
 
 Note this is *not* how an absent series is reported. A strategy whose declared symbol does not quote on a given bar reads `None` and does not advance; a declared symbol absent from the entire stream is refused up front, by name.)";
 
-// What a selector takes that matched nothing: the only series with prices, unless that one has other tags.
-const Atom* sole_atom_instead(const Snapshot& snapshot, const Selector& selector) {
-    const auto sole = snapshot.sole_entry();
-    if (!sole || !*sole) return nullptr;
-    const auto& [symbol, stream, atom] = **sole;
-    const auto differs = [](const auto& wanted, const auto& tag) { return wanted && tag && wanted != tag; };
-    if (differs(selector.symbol, symbol) || differs(selector.stream, stream)) return nullptr;
-    return &snapshot.atom_of(**sole);
-}
-
 }  // namespace
 
 const Snapshot::Entry* sole_entry_or_stop(const Snapshot& snapshot) {
@@ -39,32 +29,13 @@ const Snapshot::Entry* sole_entry_or_stop(const Snapshot& snapshot) {
 
 // A pick that can stop a run goes by row, so that all nodes have then taken the bars before the one that
 // stopped it.
-Pick::Pick(Selector selector, bool sole_fallback)
-    : Cloned(Shape{.by_row = selector.is_empty()}),
-      selector_(std::move(selector)),
-      sole_fallback_(sole_fallback) {}
-
-// What is told of a selector that names something.
-inline const Atom* Pick::find(const Snapshot& snapshot) const {
-    const Atom* atom = selector_.stream ? snapshot.find(selector_) : snapshot.atom_of(*selector_.symbol);
-    if (!atom && selector_.symbol && selector_.stream) atom = snapshot.find_untagged(*selector_.symbol);
-    return atom || !sole_fallback_ ? atom : sole_atom_instead(snapshot, selector_);
-}
+Pick::Pick(PickedSeries series)
+    : Cloned(Shape{.by_row = series.selector.is_empty(), .series = series}), series_(std::move(series)) {}
 
 const Atom* Pick::update(const Snapshot& snapshot) {
     last_ = nullptr;  // a bar that stops the run leaves no atom of an earlier one behind
-    if (selector_.is_empty()) {
-        const Snapshot::Entry* sole = sole_entry_or_stop(snapshot);
-        return last_ = sole ? &snapshot.atom_of(*sole) : nullptr;
-    }
-    return last_ = find(snapshot);
-}
-
-// Several series are for the update to refuse.
-bool Pick::is_fed_by(const Snapshot& snapshot) const {
-    if (!selector_.is_empty()) return find(snapshot);
-    const auto sole = snapshot.sole_entry();
-    return !sole || *sole;
+    if (series_.selector.is_empty()) sole_entry_or_stop(snapshot);
+    return last_ = series_.find(snapshot);
 }
 
 Slice<Atom> Pick::update_slice(std::span<const Snapshot> snapshots, const Atom** room) {

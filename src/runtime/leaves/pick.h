@@ -2,39 +2,30 @@
 #pragma once
 
 #include "runtime/chain.h"
-#include "snapshot/snapshot.h"
 
 namespace torvex {
 
 // The only entry with a candle, or null. Several stop the run.
 const Snapshot::Entry* sole_entry_or_stop(const Snapshot& snapshot);
 
-// The atom that a selector names: one without a stream takes all that there is of the symbol, and an entry without
-// one fits every stream. An empty selector takes the only series with a candle, and stops the run on a bar with
-// several.
+// The atom of one series. An empty selector stops the run on a bar with several.
 class Pick final : public Cloned<Pick, Snapshot, Atom> {
 public:
-    Pick() : Pick(Selector{}, false) {}
+    Pick() : Pick(PickedSeries{}) {}
 
-    static Pick matching(Selector selector) { return Pick(std::move(selector), false); }
-
-    // Where nothing matches it takes the only series with a candle, unless that one has another symbol or stream
-    // than the selector.
-    static Pick matching_or_sole(Selector selector) { return Pick(std::move(selector), true); }
+    static Pick matching(Selector selector) { return Pick({std::move(selector), false}); }
+    static Pick matching_or_sole(Selector selector) { return Pick({std::move(selector), true}); }
 
     const Atom* update(const Snapshot& snapshot) override;
     Slice<Atom> update_slice(std::span<const Snapshot> snapshots, const Atom** room) override;
     const Atom* value() const override { return last_; }
-    bool is_fed_by(const Snapshot& snapshot) const override;
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = nullptr; }
 
 private:
-    Pick(Selector selector, bool sole_fallback);
-    const Atom* find(const Snapshot& snapshot) const;
+    explicit Pick(PickedSeries series);
 
-    Selector selector_;
-    bool sole_fallback_;
+    PickedSeries series_;
     const Atom* last_ = nullptr;
 };
 

@@ -44,12 +44,16 @@ public:
     }
 
     Maybe<Out> value() const override { return op_->value(); }
-    bool is_fed_by(const In& input) const override {
-        return each_source([&](const auto&... source) { return (source->is_fed_by(input) || ...); });
-    }
-    Readiness readiness() const override {
-        return op_->readiness(
-            each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); }));
+    Readiness readiness() const override { return op_->readiness(source_readiness()); }
+    SeriesSet add_waits(Waits& waits) const override {
+        const bool is_plain = !this->shape().series.has_several() && !op_->fills_gaps();
+        if (is_plain) return DynIndicator<In, Out>::add_waits(waits);
+        const std::size_t first = waits.size();
+        SeriesSet series;
+        each_source([&](const auto&... source) { ((series |= source->add_waits(waits)), ...); });
+        if (op_->fills_gaps()) series = {};
+        waits.push_back({series, op_->readiness(source_readiness()).after(source_readiness()), first});
+        return series;
     }
     void reset() override {
         each_source([](auto&... source) { (source->reset(), ...); });
@@ -77,9 +81,14 @@ public:
     }
 
 private:
+    Readiness source_readiness() const {
+        return each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); });
+    }
     static Shape shape_of(const Operator<Out, Ins...>& op, std::initializer_list<Shape> sources) {
         Shape shape = Shape::over(sources);
         shape.reads_more |= op.reads_more();
+        // The time belongs to the bar, whatever series it carries.
+        if (std::is_same_v<In, Atom> && op.reads_time()) shape.reads_input = false;
         return shape;
     }
 

@@ -62,8 +62,9 @@ struct Account {
     OrderId next_id;
     std::optional<std::int64_t> last_bar_time;  // in milliseconds since 1970
     // Held symbols that the last bars lacked, and the time of the last one that had them. What holding them costs is
-    // charged on their next.
+    // charged on their next. Bars without times are counted instead.
     std::optional<SymbolTable<std::int64_t>> unpaid_since;
+    std::optional<SymbolTable<std::uint64_t>> unpaid_bars;
     std::optional<RunPart> run;  // that is on
 
     std::uint64_t bar_number = 1;  // of the bar that is being fed, or that comes next; not saved
@@ -129,7 +130,8 @@ struct Account {
                           state("next_id", &Account::next_id),
                           defaulted("last_bar_time", &Account::last_bar_time),
                           added("run", &Account::run),
-                          added("unpaid_since", &Account::unpaid_since)};
+                          added("unpaid_since", &Account::unpaid_since),
+                          added("unpaid_bars", &Account::unpaid_bars)};
     }
 };
 

@@ -80,12 +80,8 @@ void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& p
     for (GuardedPart& part : parts.value_or(std::span<GuardedPart>())) {
         const Quote* quote = account.bars.find(part.symbol);
         if (!quote || quote->bar_number != account.bar_number) continue;
-        const auto leg = [](double level) {
-            return ProtectiveOrder{level, Size::position_fraction(1.0), {}, {}};
-        };
-        const Protective legs{part.stop.transform(leg), part.take_profit.transform(leg)};
-        const auto fired = legs.fired(quote->bar, {part.units, part.units});
-        if (fired) add(part.symbol, *fired, *(part.order = account.next_id.take()));
+        if (const auto fired = torvex::fired(part, quote->bar))
+            add(part.symbol, *fired, *(part.order = account.next_id.take()));
     }
     sort_by_turn(queue);
     for (auto& [order, size, side] : queue) {
@@ -136,7 +132,8 @@ double last_price(const Quote& quote) {
     return std::nan("");
 }
 
-// Whether the equity falls below its share of the exposure at the worst price that the last bars reached.
+// Whether the equity falls below its share of the exposure at the worst price that the bar reached. What it lacks is worth
+// its last close: an earlier low has been tested already.
 bool breaches_maintenance(const Desk& desk) {
     const Account& account = desk.account;
     if (!desk.settings.maintenance_margin || account.positions.empty()) return false;
@@ -144,7 +141,8 @@ bool breaches_maintenance(const Desk& desk) {
         const Quote* quote = account.bars.find(held.first);
         if (!quote) return 0.0;
         const double worst = held.second >= 0.0 ? quote->bar.low : quote->bar.high;
-        return held.second * (std::isfinite(worst) ? worst : quote->bar.close);
+        const bool has_worst = quote->bar_number == account.bar_number && std::isfinite(worst);
+        return held.second * (has_worst ? worst : quote->bar.close);
     };
     const auto worst_gross = [&](const auto& held) { return std::fabs(worst_value(held)); };
     const double gross = marked_sum(0.0, account.positions | std::views::transform(worst_gross));
@@ -191,10 +189,11 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
 std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
     std::vector<Fill> filled;
     store(bars);
-    holding_costs_.charge(desk_, fed_);
+    HoldingCharges charges;
+    holding_costs_.charge(desk_, fed_, ask_parts_ ? &charges : nullptr);
     fill_market_orders(desk_, fed_, filled);
     Parts parts;
-    if (ask_parts_) parts = ask_parts_(std::exchange(filled, {}));
+    if (ask_parts_) parts = ask_parts_(charges, std::exchange(filled, {}));
     Exposure exposure(desk_.account, Mark::close);
     fill_protective_orders(desk_, fed_, parts, exposure, filled);
     fill_limits(desk_, fed_, exposure, filled);

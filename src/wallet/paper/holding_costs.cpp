@@ -3,22 +3,26 @@
 namespace torvex {
 namespace {
 
-// The time of a held symbol's last bar, where later ones lacked it.
-const std::int64_t* unpaid_since(const Account& account, const Symbol& symbol) {
-    return account.unpaid_since ? account.unpaid_since->find(symbol) : nullptr;
+// What a held symbol owes for, where the last bars lacked it.
+template <class T>
+using Unpaid = std::optional<SymbolTable<T>>;
+template <class T>
+const T* find(const Unpaid<T>& unpaid, const Symbol& symbol) {
+    return unpaid ? unpaid->find(symbol) : nullptr;
 }
 
-// Notes which held symbols the bar lacks. It has charged the others.
-void note_unpaid(Account& account) {
-    std::optional<SymbolTable<std::int64_t>> unpaid;
+// Notes which held symbols the bar lacks, with what they owe after that. It has charged the others.
+template <class T>
+void note(const Account& account, std::span<const Fed> fed, Unpaid<T>& unpaid, auto after) {
+    if (fed.size() == account.bars.size() && !unpaid) return;
+    Unpaid<T> now;
     for (const auto& [symbol, units] : account.positions) {
         const Quote* quote = account.bars.find(symbol);
         if (!quote || quote->bar_number == account.bar_number) continue;
-        const std::int64_t* earlier = unpaid_since(account, symbol);
-        if (!unpaid) unpaid.emplace();
-        (*unpaid)[symbol] = earlier ? *earlier : *account.last_bar_time;
+        if (!now) now.emplace();
+        (*now)[symbol] = after(find(unpaid, symbol));
     }
-    account.unpaid_since = std::move(unpaid);
+    unpaid = std::move(now);
 }
 
 }  // namespace
@@ -31,24 +35,33 @@ void HoldingCosts::observe(const Desk& desk, const Symbol& symbol, const Atom& a
     if (rate && std::isfinite(*rate)) samples_[symbol] = {*rate, desk.account.bar_number};
 }
 
-void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed) {
+void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* told) {
     Account& account = desk.account;
     const std::optional<double> year_fraction = elapsed(desk, account.last_bar_time);
     double charge = 0.0, users = 0.0;
     if (!account.positions.empty() || account.run) {
-        const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, year_fraction, users); };
+        const auto carry_of = [&](const Fed& symbol) {
+            return carry(desk, symbol, year_fraction, users, told);
+        };
         charge = marked_sum(0.0, fed | std::views::transform(carry_of));
     }
     if (year_fraction && account.funds < 0.0) {
-        charge += *year_fraction * desk.settings.margin_rate * -account.funds;
+        const double interest = *year_fraction * desk.settings.margin_rate * -account.funds;
+        if (told) told->interest = interest;
+        charge += interest;
     }
     account.funds -= charge;
     if (account.run) account.run->own.cash -= charge - users;  // a run pays for what is its own
 
     if (bar_time_) {
-        const bool lacks_symbols = fed.size() < account.bars.size();
-        if (account.last_bar_time && (lacks_symbols || account.unpaid_since)) note_unpaid(account);
+        if (const std::optional<std::int64_t> last = account.last_bar_time) {
+            note(account, fed, account.unpaid_since,
+                 [&](const std::int64_t* earlier) { return earlier ? *earlier : *last; });
+        }
         account.last_bar_time = bar_time_->milliseconds;
+    } else if (desk.settings.bar_year_fraction) {
+        note(account, fed, account.unpaid_bars,
+             [](const std::uint64_t* earlier) { return earlier ? *earlier + 1 : 1; });
     }
     bar_time_.reset();
 }
@@ -59,24 +72,32 @@ std::optional<double> HoldingCosts::elapsed(const Desk& desk, std::optional<std:
            kSecondsPerYear;
 }
 
-double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction,
-                           double& users) {
+double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users,
+                           HoldingCharges* told) {
     const double held = desk.account.position(*fed.symbol), own = desk.own(*fed.symbol);
-    if (held == 0.0 && own == 0.0) return 0.0;
+    const bool is_held = held != 0.0 || own != 0.0;
+    if (!is_held && !told) return 0.0;  // the owners of a run may hold a symbol against each other
     const CarryModel& model = desk.costs_of(*fed.symbol).carry;
     std::optional<double> rate;
     if (model.column()) {
         const Sample* sample = samples_.find(*fed.symbol);
         if (sample && sample->bar_number == desk.account.bar_number) rate = sample->rate;
-        ++coverage_.wanted;
-        coverage_.seen += rate.has_value();
+        coverage_.wanted += is_held;
+        coverage_.seen += is_held && rate;
     }
-    if (const std::int64_t* since = unpaid_since(desk.account, *fed.symbol))
+    if (const std::int64_t* since = find(desk.account.unpaid_since, *fed.symbol)) {
         year_fraction = elapsed(desk, *since);
+    } else if (const std::uint64_t* bars = find(desk.account.unpaid_bars, *fed.symbol); bars && year_fraction) {
+        *year_fraction *= static_cast<double>(*bars + 1);
+    }
     const auto charge_for = [&](double units) {
         const double charge = model.carry({year_fraction, rate, units, fed.quote->bar.open});
         return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good
     };
+    if (told) {
+        const HoldingCharges::Rate rates{*fed.symbol, charge_for(1.0), charge_for(-1.0)};
+        if (rates.per_long != 0.0 || rates.per_short != 0.0) told->rates.push_back(rates);
+    }
     const double charge = charge_for(held);
     if (own != held) users += charge - charge_for(own);
     return charge;

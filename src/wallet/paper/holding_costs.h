@@ -12,14 +12,16 @@ public:
     // Reads the time of the coming bar, and the rate that the symbol's carry model samples.
     void observe(const Desk& desk, const Symbol& symbol, const Atom& atom);
 
-    // Charges the carry of what was held coming into the bar, and interest on what was borrowed.
-    void charge(Desk& desk, std::span<const Fed> fed);
+    // Charges the carry of what was held coming into the bar, and interest on what was borrowed. Tells at what rates,
+    // where a run has to share the charge out.
+    void charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* told);
 
     CarryCoverage coverage() const { return coverage_; }
 
 private:
     // What holding a symbol costs the account. Adds what its user pays of it during a run.
-    double carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users);
+    double carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users,
+                 HoldingCharges* told);
 
     // The part of a year since an earlier bar, as far as the times of bars tell it.
     std::optional<double> elapsed(const Desk& desk, std::optional<std::int64_t> since) const;

@@ -62,6 +62,12 @@ std::optional<Protective::Fired> Protective::fired(const Candle& bar, const Guar
     return fire(take_profit, OrderKind::take_profit, guarded.by_take_profit, sets_off_take_profit);
 }
 
+std::optional<Protective::Fired> fired(const GuardedPart& part, const Candle& bar) {
+    const auto leg = [](double level) { return ProtectiveOrder{level, Size::position_fraction(1.0), {}, {}}; };
+    return Protective{part.stop.transform(leg), part.take_profit.transform(leg)}.fired(
+        bar, {part.units, part.units});
+}
+
 void Protective::keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before) {
     const Candle last{close_before, close_before, close_before, close_before, 0.0};
     const auto is_over = [&](const ProtectiveOrder& leg, double was, double is, auto sets_off) {

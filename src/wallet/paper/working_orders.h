@@ -9,6 +9,7 @@
 
 #include "market/candle.h"
 #include "wallet/rules.h"
+#include "wallet/wallet.h"
 
 namespace torvex {
 
@@ -117,6 +118,9 @@ struct Protective {
         return std::tuple{state("stop", &Protective::stop), state("take_profit", &Protective::take_profit)};
     }
 };
+
+// A part of a position is guarded as a whole one is.
+std::optional<Protective::Fired> fired(const GuardedPart& part, const Candle& bar);
 
 struct RestingLimit {
     Side side;

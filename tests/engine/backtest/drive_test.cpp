@@ -13,7 +13,10 @@ public:
     bool ready = true;
     std::optional<Attribution> attribution;
 
-    void update(const Snapshot&) override { text += fill("|{}", bar_++); }
+    bool update(const Snapshot&) override {
+        text += fill("|{}", bar_++);
+        return true;
+    }
     void trade(Wallet& account) override {
         text += " trade";
         if (trade_) trade_(account, bar_ - 1);

@@ -207,6 +207,31 @@ TEST(ResumableRun, GoesOnFromItsInstructionsHoweverItIsCut) {
     EXPECT_GT(followed, 1000u);
 }
 
+// A provider can leave out a column for a day: an exit must not wait for it.
+TEST(ResumableRun, GoesOnWithoutAColumnThatEarlierPartsHad) {
+    const auto bar_with = [](double price, const SchemaPtr& columns) {
+        std::vector<Snapshot> bars(1);
+        const std::vector<OverlayCell> cells(columns->size(), 0.1);
+        bars.front().push(btc, {}, {flat(price), OverlayInfo(columns, cells), {}});
+        return bars;
+    };
+    const SchemaPtr both = schema_of({{"rate", OverlayType::Real}, {"calm", OverlayType::Real}}),
+                    one = schema_of({{"calm", OverlayType::Real}});
+    const StrategyDocument trend = *StrategyDocument::read(
+        document("{root: BTC, long: {enter: !gt {lhs: !get {key: rate}, rhs: 0}, exit: !lt {lhs: close, rhs: 90}}}"),
+        DocumentKind::single, {});
+    std::optional<RunState> state;
+    std::string orders;
+    for (const auto& [price, columns] : {std::pair(100.0, both), {100.0, both}, {80.0, one}, {80.0, one}}) {
+        PaperWallet account(1000);
+        const auto part = run_part(trend, bar_with(price, columns), account, state ? &*state : nullptr);
+        ASSERT_TRUE(part) << part.error().text();
+        for (const BarFill& fill : part->report.fills) orders += told({fill.fill}) + "; ";
+        state = part->state;
+    }
+    EXPECT_EQ(orders, "buy 10 BTC at 100, market 0; sell 10 BTC at 80, market 1; ");
+}
+
 // The document reads a column, its size a price, and its stop what was paid: all of that goes on without a bar.
 TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
     const SchemaPtr schema = schema_of({{"rate", OverlayType::Real}});

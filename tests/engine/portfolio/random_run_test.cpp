@@ -14,7 +14,7 @@ class Trader final : public Strategy {
 public:
     Trader(Side side, std::uint64_t seed) : side_(side), seed_(seed) {}
 
-    void update(const Snapshot&) override { ++bar_; }
+    bool update(const Snapshot&) override { return ++bar_; }
     void trade(Wallet& account) override {
         std::mt19937_64 random(seed_ + bar_);
         const Size all = Size::position_fraction(1.0);
@@ -99,6 +99,9 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
             lines.push_back(fill("{}: {} {} {} at {}, {}", bar, text(order.kind), rounded(order.signed_units()),
                                  order.symbol.str(), rounded(order.price), rounded(order.commission)));
         }
+        for (const auto& [bar, refused] : report.rejections) {
+            lines.push_back(fill("{}: {} {}", bar, refused.symbol.str(), text(refused.error)));
+        }
         std::ranges::sort(lines);  // stops of one bar may fill in another order
         return joined(lines, "\n");
     };
@@ -116,6 +119,7 @@ TEST_P(PortfolioLaws, AnOnlyChildTradesAsItWouldAlone) {
 }
 
 TEST_P(PortfolioLaws, TheChildrenTogetherAreTheAccount) {
+    const bool is_charged = GetParam().settings.bar_year_fraction.has_value();  // for what is held
     for (std::uint64_t seed = 0; seed < 10; ++seed) {
         SCOPED_TRACE(seed);
         const std::vector<Snapshot> bars = market(seed, 1'000);
@@ -150,11 +154,12 @@ TEST_P(PortfolioLaws, TheChildrenTogetherAreTheAccount) {
                 const double equity = children.equity_of(row, bar);
                 double earned = cash[row];
                 for (const auto& [symbol, units] : held[row]) earned += units * prices[symbol];
-                ASSERT_NEAR(earned, equity - children.moved[bar * children.names.size() + row], 1e-5) << bar;
+                const double left_of_it = equity - children.moved[bar * children.names.size() + row];
+                ASSERT_GT(earned, left_of_it - 1e-5) << bar << ": holding costs something, and earns nothing";
+                ASSERT_TRUE(is_charged || earned < left_of_it + 1e-5) << bar;
                 whole += equity;
             }
-            const bool is_charged = GetParam().settings.bar_year_fraction.has_value();
-            ASSERT_NEAR(is_charged ? 0.0 : whole - report.equity_curve[bar], 0, 1e-5) << bar;
+            ASSERT_NEAR(whole, report.equity_curve[bar], 1e-5) << bar;
         }
         ASSERT_EQ(child_fill, children.fills.end());
     }

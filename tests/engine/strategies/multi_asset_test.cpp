@@ -31,7 +31,8 @@ TEST(MultiAsset, TradesEachSymbolOnceItIsReady) {
         {{btc}, ""},
         {{sol}, ""},
         {{eth, btc}, "buy BTC 1; cancel BTC"},
-        {{}, "buy BTC 1; cancel BTC"},
+        {{}, ""},
+        {{eth}, "buy BTC 1; cancel BTC"},
         {{eth}, "buy BTC 1; cancel BTC; buy ETH 1; cancel ETH"}};
     for (const auto& [symbols, orders] : bars) {
         Snapshot bar;

@@ -127,7 +127,7 @@ TEST(Pairs, WaitsForItsRulesAlone) {
     std::string ready;
     for (int i = 0; i < 4; ++i) {
         ready += strategy.is_ready() ? "1" : "0";
-        strategy.update(Snapshot());
+        strategy.update(quotes({{btc, 100}, {eth, 100}}));
     }
     EXPECT_EQ(ready, "0001");
 }

@@ -8,12 +8,14 @@
 
 namespace torvex {
 
-// Gives one value after another, and the last one from then on.
+// Gives one value after another, on whatever bars, and the last one from then on.
 template <class Out>
 class Script final : public Cloned<Script<Out>, Snapshot, Out> {
 public:
     explicit Script(std::vector<Maybe<Out>> values, std::uint64_t warm_up = 0)
-        : values_(std::move(values)), warm_up_(warm_up) {}
+        : Cloned<Script, Snapshot, Out>(Shape{.series = PickedSeries{}}),
+          values_(std::move(values)),
+          warm_up_(warm_up) {}
 
     Maybe<Out> update(const Snapshot&) override {
         ++bar_;

@@ -25,7 +25,7 @@ TEST(SingleAsset, WaitsForItsRulesAndNotForItsGate) {
     std::string ready;
     for (int i = 0; i < 4; ++i) {
         ready += strategy.is_ready() ? "1" : "0";
-        strategy.update(Snapshot());
+        strategy.update(quotes({{btc, 100}}));
     }
     EXPECT_EQ(ready, "0001");
 }
@@ -47,7 +47,9 @@ TEST(SingleAsset, SeesItsOwnBarsAndFillsAlone) {
 // Else a size that follows the returns of trades would count one for every bar that the symbol misses.
 TEST(SingleAsset, TellsOfATradeOnceHoweverManyBarsLackItsSymbol) {
     const Joint book(Book(1000));
-    SingleAsset strategy(btc, {}, book);
+    SingleAssetRules rules;
+    rules.longs().enter = over(make::gt({}), close_of(eth), constant_source(1e9));
+    SingleAsset strategy(btc, rules, book);
     strategy.on_fill(filled(btc, 1, 100));
     strategy.on_fill(filled(btc, -1, 110));
     strategy.update(quotes({{btc, 110}}));
@@ -81,6 +83,22 @@ TEST(SingleAsset, SaysWhatItCannotLoad) {
               "position > position: invalid type: null, expected struct PositionState");
     EXPECT_EQ(refusal(without("bars_seen")), "bars_seen: invalid type: null, expected usize");
     EXPECT_EQ(refusal(without("long_stop")), "") << "there is none to load";
+    EXPECT_EQ(refusal(without("symbol")), "") << "older states don't tell";
+    EXPECT_EQ(refusal(without("series")), "");
+}
+
+TEST(SingleAsset, GoesOnWithItsOwnSymbolAndSeriesAlone) {
+    const auto trader = [](const Symbol& traded, const Symbol& read) {
+        SingleAssetRules rules;
+        rules.longs().enter = over(make::gt({}), close_of(read), constant_source(1));
+        return SingleAsset(traded, rules, Joint<Book>());
+    };
+    const Json state = trader(btc, btc).save_state();
+    EXPECT_TRUE(trader(btc, btc).load_state(state));
+    EXPECT_FALSE(trader(eth, btc).load_state(state));
+    EXPECT_EQ(trader(eth, eth).load_state(state).error().text(),
+              "field `series`: state was saved with [\"BTC\"] but this run is configured with [\"ETH\"] — resuming "
+              "continues the same strategy, so the document must not have changed");
 }
 
 }  // namespace

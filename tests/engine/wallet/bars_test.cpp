@@ -335,6 +335,19 @@ TEST(Carry, OfASymbolIsForAllTheTimeSinceItsLastBar) {
     EXPECT_EQ(funds_after({{btc}, {eth}}), alone);
 }
 
+// Bars without times are counted instead.
+TEST(Carry, OfASymbolIsForAllTheBarsSinceItsLast) {
+    PaperWallet wallet = wallet_with(1000, {.bar_year_fraction = 0.01});
+    wallet.set_costs_for(eth, {.carry = AnnualRate{0.1, {}, {}}});
+    hold(wallet, eth, 5, 100);
+    for (const bool has_eth : {true, false, false, true, true}) {
+        advance(wallet, has_eth ? std::vector<SymbolBar>{{btc, flat(1)}, {eth, flat(100)}}
+                                : std::vector<SymbolBar>{{btc, flat(1)}});
+        ASSERT_TRUE(wallet.restore_state(*parse_json(wallet.snapshot_state().write())));
+    }
+    EXPECT_NEAR(wallet.funds(), 500 - 5 * 0.5, 1e-9);
+}
+
 TEST(Interest, IsChargedOnBorrowedCash) {
     constexpr std::int64_t day = 86'400'000;
     const double daily = 1000 * 0.1 * 86'400 / 3.15576e7;
@@ -369,6 +382,16 @@ TEST(MarginCall, ClosesLongsBeforeShortsAndDropsAllOrders) {
         EXPECT_EQ(told(advance(wallet, {{eth, flat(50)}, {btc, bar(100, 100, row.low, 90)}})), row.fills);
         EXPECT_EQ(wallet.snapshot_state()["limits"].object()->size(), row.orders);
     }
+}
+
+// A low that has been survived does not come again with the bars of others.
+TEST(MarginCall, ValuesWhatHasNoBarAtItsLastClose) {
+    PaperWallet wallet = wallet_with(1000, {.maintenance_margin = 0.25});
+    hold(wallet, btc, 5, 100);
+    hold(wallet, eth, 5, 100);
+    wallet.adjust_funds(-600);
+    EXPECT_EQ(told(advance(wallet, {{btc, bar(100, 100, 65, 100)}, {eth, flat(100)}})), "") << "225 of 825 are left";
+    EXPECT_EQ(told(advance(wallet, {{eth, bar(100, 100, 90, 100)}})), "") << "350 of 950, and not 175 of 775";
 }
 
 TEST(Fills, NeverLeaveTheCashWithoutANumber) {

@@ -67,13 +67,15 @@ void submit(Market& market, std::span<PaperWallet* const> wallets, std::size_t k
 // The cash and the positions that the fills, the carry and the interest must leave behind.
 struct Ledger {
     double cash;
-    std::map<Symbol, double> positions;
+    std::map<Symbol, double> positions, bars_since{};  // its last one
 
     void charge(std::span<const SymbolBar> bars, const PaperSettings& settings, double yearly_carry) {
         const double year = *settings.bar_year_fraction,
                      interest = std::max(-cash, 0.0) * settings.margin_rate * year;
+        for (const auto& [symbol, units] : positions) ++bars_since[symbol];
         for (const SymbolBar& bar : bars) {
-            const double carry = std::fabs(positions[bar.symbol]) * bar.bar.open * yearly_carry * year;
+            const double held = std::fabs(positions[bar.symbol]) * std::exchange(bars_since[bar.symbol], 0.0),
+                         carry = held * bar.bar.open * yearly_carry * year;
             if (std::isfinite(carry)) cash -= carry;
         }
         cash -= interest;

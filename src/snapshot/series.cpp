@@ -1,0 +1,75 @@
+#include "snapshot/series.h"
+
+#include <algorithm>
+
+namespace torvex {
+namespace {
+
+// What a selector takes that matched nothing: the only series with prices, unless that one has other tags.
+const Atom* sole_atom_instead(const Snapshot& bar, const Selector& selector) {
+    const auto sole = bar.sole_entry();
+    if (!sole || !*sole) return nullptr;
+    const auto& [symbol, stream, atom] = **sole;
+    const auto differs = [](const auto& wanted, const auto& tag) { return wanted && tag && wanted != tag; };
+    if (differs(selector.symbol, symbol) || differs(selector.stream, stream)) return nullptr;
+    return &bar.atom_of(**sole);
+}
+
+}  // namespace
+
+const Atom* PickedSeries::find(const Snapshot& bar) const {
+    const Atom* atom = nullptr;
+    if (!selector.is_empty()) {
+        atom = selector.stream ? bar.find(selector) : bar.atom_of(*selector.symbol);
+        if (!atom && selector.symbol && selector.stream) atom = bar.find_untagged(*selector.symbol);
+    }
+    if (!atom && (or_sole || selector.is_empty())) atom = sole_atom_instead(bar, selector);
+    return atom && !atom->is_blank() ? atom : nullptr;
+}
+
+bool PickedSeries::is_in(const Snapshot& bar) const {
+    return find(bar) || (selector.is_empty() && !bar.sole_entry());
+}
+
+SeriesSet::SeriesSet(PickedSeries series) : list_(std::make_shared<const List>(List{std::move(series)})) {}
+
+const SeriesSet::List& SeriesSet::list() const {
+    static const List& none = *new List;
+    return list_ ? *list_ : none;
+}
+
+bool SeriesSet::is_any_in(const Snapshot& bar) const {
+    return std::ranges::any_of(list(), [&](const PickedSeries& series) { return series.is_in(bar); });
+}
+bool SeriesSet::are_all_in(const Snapshot& bar) const {
+    return std::ranges::all_of(list(), [&](const PickedSeries& series) { return series.is_in(bar); });
+}
+bool SeriesSet::reads(const Symbol& symbol) const {
+    return std::ranges::any_of(
+        list(), [&](const PickedSeries& series) { return series.selector.symbol.value_or(symbol) == symbol; });
+}
+
+SeriesSet& SeriesSet::operator|=(const SeriesSet& other) {
+    if (!other.list_ || list_ == other.list_) return *this;
+    if (!list_) return *this = other;
+    List all = *list_;
+    for (const PickedSeries& series : *other.list_) {
+        if (std::ranges::find(all, series) == all.end()) all.push_back(series);
+    }
+    if (all.size() > list_->size()) list_ = std::make_shared<const List>(std::move(all));
+    return *this;
+}
+Json SeriesSet::save() const {
+    Json::List names;
+    for (const auto& [selector, or_sole] : list()) {
+        names.push_back((selector.symbol ? selector.symbol->str() : "") +
+                        (selector.stream ? "@" + selector.stream->str() : ""));
+    }
+    return names;
+}
+
+bool SeriesSet::operator==(const SeriesSet& other) const {
+    return list_ == other.list_ || std::ranges::is_permutation(list(), other.list());
+}
+
+}  // namespace torvex

@@ -1,0 +1,46 @@
+// Which series of snapshots something goes by: what a chain reads, or what a strategy trades and reads. A bar that
+// carries none of them is no bar of it, and passes it by.
+#pragma once
+
+#include "base/json.h"
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+// One series, as a chain picks it. A selector without a stream takes all that there is of the symbol, and an entry
+// without one fits every stream. An empty selector takes the only series with a candle.
+struct PickedSeries {
+    Selector selector;
+    bool or_sole = false;  // where nothing matches: the only series with a candle, unless it has other tags
+
+    // Null where the bar lacks it, and where the selector is empty and the bar has several.
+    const Atom* find(const Snapshot& bar) const;
+    bool is_in(const Snapshot& bar) const;  // several count, for who reads them to refuse
+
+    bool operator==(const PickedSeries&) const = default;
+};
+
+// Copies share the list.
+class SeriesSet {
+public:
+    SeriesSet() = default;  // none: the constants and pulses of chains
+    SeriesSet(PickedSeries series);
+
+    bool is_empty() const { return !list_; }
+    bool has_several() const { return list_ && list_->size() > 1; }
+    bool is_any_in(const Snapshot& bar) const;
+    bool are_all_in(const Snapshot& bar) const;
+    bool reads(const Symbol& symbol) const;  // in whatever cadence
+
+    SeriesSet& operator|=(const SeriesSet& other);
+    Json save() const;  // their names, in the order in which they were added
+    bool operator==(const SeriesSet& other) const;
+
+private:
+    using List = std::vector<PickedSeries>;
+    const List& list() const;
+
+    std::shared_ptr<const List> list_;
+};
+
+}  // namespace torvex

@@ -1,0 +1,48 @@
+// How long rules wait until their start no longer shows: each for bars of the series that it reads. Where every bar
+// carries all of these, that is as long as the slowest rule takes.
+#pragma once
+
+#include "base/fields.h"
+#include "runtime/chain.h"
+
+namespace torvex {
+
+class Patience {
+public:
+    template <class Out>
+    void add(const Chain<Snapshot, Out>& rule) {
+        rule->add_waits(waits_);
+        series_ |= rule->shape().series;
+        most_ = std::max(most_, rule->readiness().stable_bars());
+    }
+
+    // Takes in a bar that counts for the rules.
+    void take(const Snapshot& bar);
+    bool is_over() const { return seen_.empty() && bars_ >= most_; }
+    std::uint64_t most_bars() const { return most_; }
+
+    void clear();
+    Json save() const;  // the number of bars, and while they are uneven what each wait has seen of them
+    Status load(const Json& saved);
+
+private:
+    void count(auto carries);
+    bool is_over(std::size_t wait) const { return seen_[wait] >= waits_[wait].need.stable_bars(); }
+
+    Waits waits_;
+    SeriesSet series_;
+    std::uint64_t most_ = 0;  // bars, if none lacks a series
+
+    std::uint64_t bars_ = 0;
+    std::vector<std::uint64_t>
+        seen_;  // by each wait, from the first bar that lacked a series until all are over
+};
+
+// Of the chains among the fields of some rules.
+Patience patience_of(const auto& rules) {
+    Patience patience;
+    each_chain(rules, [&](const auto& chain) { patience.add(chain); });
+    return patience;
+}
+
+}  // namespace torvex
