@@ -14,18 +14,23 @@ constexpr Timestamp kEarliest = start_of(1975), kLatest = start_of(2200);
 
 class Inspection {
 public:
+    // What is no price, such as a funding rate, has times of its own.
     void take(const Snapshot& bar) {
+        const Snapshot::Entry* priced = nullptr;
         std::optional<Timestamp> time;
-        for (const auto& [symbol, stream, atom] : bar.entries()) {
-            if (atom.candle && gap_.empty()) look_for_gap(*atom.candle, symbol);
-            time = std::max(time, atom.time);
+        for (const Snapshot::Entry& entry : bar.entries()) {
+            if (!entry.atom.candle) continue;
+            if (!priced) priced = &entry;
+            if (gap_.empty()) look_for_gap(*entry.atom.candle, entry.symbol);
+            time = std::max(time, entry.atom.time);
         }
         ++bars_;
         if (!time) return;
         if (!first_) first_ = time;
         has_likely_time_ |= kEarliest <= *time && *time < kLatest;
-        if (before_) compare(*before_, last_, bar, *time);
+        if (before_) compare(*priced, *time);
         before_ = &bar;
+        series_ = priced;
         last_ = *time;
     }
 
@@ -49,22 +54,22 @@ private:
     }
 
     // Bars of one cadence lie one after the other. Those of several may come when each of them ends.
-    void compare(const Snapshot& before, Timestamp then, const Snapshot& bar, Timestamp now) {
-        const auto& [symbol, stream, atom] = bar.entries().front();
-        if (now > then || stream != before.entries().front().stream) return;
-        if (now < then && falling_.empty()) {
+    void compare(const Snapshot::Entry& series, Timestamp now) {
+        if (now > last_ || series.stream != series_->stream) return;
+        if (now < last_ && falling_.empty()) {
             falling_ = fill(
                 "the bars go back in time, from {} to {}. They are taken as they come, so the oldest has to be first",
-                then.as_text(), now.as_text());
+                last_.as_text(), now.as_text());
         }
-        if (now == then && repeated_.empty() && before.find({symbol, stream})) {
+        if (now == last_ && repeated_.empty() && before_->find({series.symbol, series.stream})) {
             repeated_ = fill("two bars have the same time, {}: each of them counts", now.as_text());
         }
     }
 
     std::size_t bars_ = 0;
-    const Snapshot* before_ = nullptr;  // the last with a time
-    Timestamp last_;
+    const Snapshot* before_ = nullptr;         // the last with a time
+    const Snapshot::Entry* series_ = nullptr;  // its first with prices
+    Timestamp last_;                           // its time
     std::optional<Timestamp> first_;
     bool has_likely_time_ = false;
     std::string falling_, repeated_, gap_;

@@ -128,7 +128,7 @@ def current(handle):
     return handle.is_true() if isinstance(handle, Signal) else handle.value()
 
 
-@pytest.mark.filterwarnings("ignore:this indicator reads the time")
+@pytest.mark.filterwarnings("ignore:this indicator reads")
 @pytest.mark.parametrize("build, series, samples", [case[1:] for case in CASES], ids=[case[0] for case in CASES])
 def test_feeding_equals_updating(build, series, samples):
     stepped, whole, halved = build(), build(), build()
@@ -273,6 +273,7 @@ def test_missing_numbers():
         assert fed.isna().tolist() == [False, True, False] and fed[2] == 3
 
 
+@pytest.mark.filterwarnings("ignore:the frame has no column")
 def test_absent_prices():
     """They stay between those that are there, or every later fill would lie outside its bar."""
 

@@ -44,7 +44,7 @@ def trades(report):
 
 @pytest.mark.parametrize("name", CHILDREN)
 def test_an_only_child_trades_as_it_would_alone(name):
-    frames = {"one": FRAME, "preset": FRAME[::-1]}  # a strategy of one symbol runs on a frame
+    frames = {"one": FRAME, "preset": FRAME[::-1].reset_index(drop=True)}  # a strategy of one symbol runs on a frame
     alone = CHILDREN[name].run(PaperWallet(1000.0), frames.get(name, BARS))
     report = Portfolio().add(name, CHILDREN[name]).run(PaperWallet(1000.0), BARS)
     assert trades(report) == trades(alone) != []

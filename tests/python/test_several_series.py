@@ -84,10 +84,10 @@ def test_rules_over_a_frame_that_never_have_a_value_are_told_of():
     rate = t.get_real(columns(rate=1.0).schema, "rate")
     for rule in (t.hour() > 5, rate > 0, (t.close() > 1) & t.is_weekday()):
         strategy = t.Strategy("BTC").long_on(rule, rate > 1)
-        with pytest.warns(UserWarning, match="reads the time or an overlay column") as told:
+        with pytest.warns(UserWarning, match="a rule of this strategy reads .*an overlay column of the bars") as told:
             strategy.run(PaperWallet(100.0), frame)
         assert len(told) == 1
-        with pytest.warns(UserWarning, match="this indicator reads the time or an overlay column"):
+        with pytest.warns(UserWarning, match="this indicator reads .* of the bars, and they have none"):
             assert not rule.feed(frame).any()
     with warnings.catch_warnings():
         warnings.simplefilter("error")

@@ -47,6 +47,7 @@ ODD_FRAMES = [
     (FRAME[::-1], "the dates of the rows go back in time"),
     (FRAME.set_index(FRAME.index.astype(str))[::-1], "the dates of the rows go back in time"),
     (FRAME.rename_axis("Date").reset_index()[::-1], "the dates of the rows go back in time"),
+    (pandas.concat([FRAME[9:], FRAME[5:]]), "the dates of the rows go back in time"),
     (FRAME.loc[FRAME.index.repeat(2)], "the index has a date twice"),
     (with_gap(FRAME), "row 200 has prices, but its close is NaN"),
     (with_gap(FRAME, "low"), "row 200 has prices, but its low is NaN"),
@@ -94,6 +95,13 @@ def test_sound_bars_are_not_told_of():
     daily = t.Snapshot()
     daily.push(("GOLD", "1d"), Atom(Candle(1, 1, 1, 1, 1), time=TIMES[0]))
     hourly = [t.Snapshot({("GOLD", "7h"): bar["GOLD"]}) for bar in bars()]
+    rate = t.SchemaBuilder()
+    rate.add_real("rate")
+    schema = rate.finish()
+
+    def funding(time):
+        return Atom(overlays=t.OverlayInfo(schema, [0.1]), time=time)
+
     calls = [
         lambda: t.atr(5).feed(joined),
         lambda: t.atr(5).feed(FRAME[["close"]]),
@@ -101,6 +109,7 @@ def test_sound_bars_are_not_told_of():
         lambda: t.atr(5).feed(FRAME[:0]),
         lambda: close(pick("GOLD")).feed(apart + UNTIMED),
         lambda: close(pick("GOLD")).feed([*hourly[:4], daily, *hourly[4:]]),
+        lambda: close(pick("GOLD")).feed([bar for gold in bars() for bar in (gold, {"GOLD": funding(gold["GOLD"].time)})]),
         lambda: run(snapshots=apart),
         lambda: t.identity().feed(FRAME["close"]),
     ]

@@ -8,8 +8,8 @@ namespace torvex::python {
 namespace {
 
 // The date at a place as its text, which sorts as dates do; empty for anything else, such as the number of a row.
-std::string date_at(PyObject* dates, Py_ssize_t place) {
-    const Ref date = Ref::owned(PySequence_GetItem(dates, place));
+std::string date_at(const Ref& dates, Py_ssize_t place) {
+    const Ref date = Ref::owned(PySequence_GetItem(dates.get(), place));
     std::string text(text_of(Ref::owned(PyObject_Str(date.get())).get()));
     const auto is_like = [](char letter, char pattern) {
         return pattern == '0' ? '0' <= letter && letter <= '9' : letter == pattern;
@@ -17,11 +17,6 @@ std::string date_at(PyObject* dates, Py_ssize_t place) {
     constexpr std::string_view pattern = "0000-00";
     return std::ranges::equal(text.substr(0, pattern.size()), pattern, is_like) ? text : "";
 }
-bool is_falling(PyObject* dates) {
-    const std::string first = date_at(dates, 0);
-    return !first.empty() && date_at(dates, -1) < first;
-}
-
 bool says(const Ref& index, const char* property) {
     return checked(PyObject_IsTrue(attribute(index.get(), property).get())) == 1;
 }
@@ -29,24 +24,31 @@ bool says(const Ref& index, const char* property) {
 constexpr const char* kFalling =
     "the dates of the rows go back in time. Rows are taken as they come, so the oldest has to be first";
 
-// An index knows its order, or finds it out once.
+// The ends alone tell of rows that begin with the newest. There may be a million texts between them.
+Doubts doubts_about(const Ref& dates) {
+    const std::string last = date_at(dates, -1);
+    if (!last.empty() && last < date_at(dates, 0)) return {kFalling};
+    return {};
+}
+
+// An index of times knows its order, or finds it out once.
 Doubts doubts_about_index(PyObject* rows) {
     const Ref index = attribute(rows, "index");
-    if (date_at(index.get(), 0).empty()) return {};
+    Doubts doubts = doubts_about(index);
+    const bool has_times = !date_at(index, 0).empty() && PyObject_HasAttrString(index.get(), "asi8");
+    if (!doubts.empty() || !has_times) return doubts;
     if (!says(index, "is_monotonic_increasing")) return {kFalling};
     if (!says(index, "is_unique")) return {"the index has a date twice: each of its rows counts"};
     return {};
 }
 
-// Of a column only the ends are compared: it may be long, and hold texts.
 Doubts doubts_about_column(PyObject* rows, const char* name) {
     const Ref key = to_python(name);
     if (!checked(PySequence_Contains(rows, key.get()))) return {};
     const Ref column = Ref::owned(PyObject_GetItem(rows, key.get()));
     // A series of pandas is asked by the labels of its rows, and its array by their places.
     const bool is_labelled = PyObject_HasAttrString(column.get(), "array");
-    if (is_falling((is_labelled ? attribute(column.get(), "array") : column).get())) return {kFalling};
-    return {};
+    return doubts_about(is_labelled ? attribute(column.get(), "array") : column);
 }
 
 // What a look gives, or nothing where it fails: most rows have no dates there.
