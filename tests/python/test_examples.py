@@ -36,7 +36,7 @@ def test_the_live_example_buys_once(tmp_path):
     program = shutil.copy(ROOT / "examples" / "live_account.py", tmp_path)
     day = 24 * 60 * 60 * 1000
     today = int(time.time() * 1000) // day
-    account = Account([[(today - 89 + row) * day, 100, 200, 100, 100 + row, 1] for row in range(90)])
+    account = Account([[(today - 89 + row) * day, 100, 200, 100, 100 + min(row, 88), 1] for row in range(90)])
 
     with okx(account, tmp_path) as environment:
 

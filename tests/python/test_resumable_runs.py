@@ -67,6 +67,7 @@ def test_strategies_that_were_built_in_python_go_on(kind):
     assert fills > 500
 
 
+@pytest.mark.filterwarnings("ignore:the state has seen")
 @pytest.mark.parametrize("wallet", [account(), OkxWallet.demo("", "", "")], ids=["paper", "real"])
 def test_states_of_other_strategies_are_refused(wallet):
     def trend(symbol, days=5, source=pick):
@@ -74,9 +75,9 @@ def test_states_of_other_strategies_are_refused(wallet):
 
     own = trend("BTC", source=lambda _: None)
     for strategy, other, text in [
-        (trend("BTC"), trend("BTC", 9), "state was saved with 5 but this run is configured with 9"),
+        (trend("BTC"), trend("BTC", 9), "state was saved at period 5 but this run is configured with period 9"),
         (trend("BTC"), MultiAssetStrategy(), "state is for a `single` strategy but this strategy is `multi`"),
-        (own, trend("ETH", source=lambda _: None), "field `series`: state was saved with"),
+        (own, trend("ETH", source=lambda _: None), "state was saved with"),
         (PairsStrategy("BTC", "ETH"), PairsStrategy("ETH", "BTC"), "state was saved with"),
         (Portfolio().add("a", own), Portfolio().add("b", own), "state is for child `a`"),
     ]:
@@ -85,6 +86,7 @@ def test_states_of_other_strategies_are_refused(wallet):
             other.run_resumable(wallet, WAVES[-1:], resume=state)
 
 
+@pytest.mark.filterwarnings("ignore:a rule of this strategy reads")
 def test_every_rule_goes_on():
     def strategy(build, source):
         handle = build(source)

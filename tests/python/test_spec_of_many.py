@@ -252,7 +252,7 @@ def test_documents_as_lists_of_their_fields(kind, listed, written):
     "kind, document, fault",
     [
         ("pairs", "[A, B]", "a pairs document wires neither direction"),
-        ("pairs", f"[{', '.join('~' * 12)}]", "invalid length 12, expected fewer elements in array"),
+        ("pairs", f"[A, B, {', '.join('~' * 10)}]", "invalid length 12, expected fewer elements in array"),
         ("pairs", "[A, B, ~, ~, ~, ~, []]", "invalid length 0, expected struct SideSpec with 4 elements"),
         ("basket", "[everything]", "invalid length 1, expected struct BasketStrategySpec with 9 elements"),
         ("portfolio", "[[[name]]]", "invalid length 2, expected struct PortfolioChildSpec with 4 elements"),
