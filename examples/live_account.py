@@ -4,6 +4,7 @@ The keys of a demo account are read from the environment: OKX_API_KEY, OKX_API_S
 nothing is traded.
 """
 
+import fcntl
 import os
 import pathlib
 import sys
@@ -32,26 +33,46 @@ if not all(keys):
     sys.exit(print("Set OKX_API_KEY, OKX_API_SECRET and OKX_PASSPHRASE to trade a demo account."))
 wallet = t.OkxWallet.demo(*keys)
 
-# The state is written before anything is ordered. If this process is killed, the next one finds by it what was ordered.
-file = pathlib.Path("live_account.json")
+# Everything that the run has seen and ordered is in this file. Never delete it while the account holds something.
+file = pathlib.Path(__file__).with_suffix(".json")
+
+# Two runs at one time would both trade.
+lock = open(file.with_suffix(".lock"), "w")
+try:
+    fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+except BlockingIOError:
+    sys.exit("Another run of this program is at work.")
+
+
+def keep(state):
+    """Write a new file, which then takes the old one's place: whatever happens meanwhile, one of them is whole."""
+    new = file.with_suffix(".new")
+    with open(new, "w") as written:
+        written.write(state.to_json())
+        written.flush()
+        os.fsync(written.fileno())
+    new.replace(file)
+
+
 state = t.RunState(file.read_text()) if file.exists() else None
+newest = state.last_bar if state else None
 
 frame = t.fetch("okx", SYMBOL, "1d", since="90d ago", output="pandas")
 days = []
 for bar in frame.itertuples():
     opened = pandas.Timestamp(bar.time).value // 1_000_000
-    is_new = state is None or opened > state.last_bar
+    is_new = newest is None or opened > newest
     if is_new and opened + DAY <= time.time() * 1000:
         atom = t.Atom(t.Candle(bar.open, bar.high, bar.low, bar.close, bar.volume), time=opened)
         days.append({SYMBOL: atom})
 
-# Nobody can trade at the prices of days that are gone: the strategy only takes them in.
-if days[:-1]:
-    state = document.warm_up(wallet, days[:-1], resume=state)
-    file.write_text(state.to_json())
+# Nobody can trade at the prices of days that are gone: the strategy only takes them in. This also reads the account, and
+# leaves a state by which the next run finds what this one orders, should it be killed.
+state = document.warm_up(wallet, days[:-1], resume=state)
+keep(state)
 if days:
     report, state = document.run_resumable(wallet, days[-1:], resume=state)
-    file.write_text(state.to_json())
+    keep(state)
     print(report)
 
 print(f"{wallet.position(SYMBOL)} {SYMBOL}, equity {wallet.equity:,.2f} {wallet.quote_ccy}")

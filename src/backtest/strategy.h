@@ -19,6 +19,9 @@ public:
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
 
+    // Whether it places orders for a symbol, as far as it has met it.
+    virtual bool trades(const Symbol&) const { return false; }
+
     // How many bars it takes until its start no longer shows. Rules for symbols that it has not met don't count yet.
     virtual std::uint64_t stable_bars() const { return 0; }
 

@@ -66,9 +66,8 @@ struct EndOfRun {
 
 }  // namespace
 
-Result<ResumableRun> ResumableRun::create(const StrategyDocument& document, const Market& market,
-                                          const RunState* resumed) {
-    ResumableRun run(document, market, resumed);
+Result<ResumableRun> ResumableRun::create(Blueprint blueprint, const Market& market, const RunState* resumed) {
+    ResumableRun run(std::move(blueprint), market, resumed);
     run.columns_ = market.columns();
     if (resumed) {
         if (Status status = run.resume(); !status) return worded(status.error());
@@ -77,18 +76,18 @@ Result<ResumableRun> ResumableRun::create(const StrategyDocument& document, cons
 }
 
 Status ResumableRun::resume() {
-    const std::string_view kind = kind_name(document_.kind());
+    const std::string_view kind = kind_name(blueprint_.kind);
     if (resumed_->format_version != RunState::version) {
         return refuse_state(fill("state format version {} does not match this build's {}",
                                  resumed_->format_version, RunState::version));
     }
     if (resumed_->kind != kind) {
         return refuse_state(
-            fill("state is for a `{}` strategy but this document is `{}`", resumed_->kind, kind));
+            fill("state is for a `{}` strategy but this {} is `{}`", resumed_->kind, blueprint_.word, kind));
     }
     columns_ = with_saved_columns(*columns_, resumed_->strategy);
     // What it was built with is replaced by what was saved.
-    Result<std::unique_ptr<Strategy>> strategy = document_.build(columns_, 1.0);
+    Result<std::unique_ptr<Strategy>> strategy = blueprint_.build(columns_, 1.0);
     if (!strategy) return std::unexpected(std::move(strategy.error()));
     strategy_ = std::move(*strategy);
     Status status = strategy_->load_state(resumed_->strategy);
@@ -106,13 +105,13 @@ Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
     } else {
         account.begin_run({});
         const bool needs_symbols = options.trades && !rebalances_at_once;
-        Status status = needs_symbols ? check_symbols(document_, market_) : Status();
+        Status status = needs_symbols ? check_symbols(blueprint_.word, blueprint_.trades, market_) : Status();
         if (!status) return worded(status.error());
     }
     // A strategy that goes on has its book already; an account with nothing left is refused all the same.
     const double equity = account.equity();
     if (!strategy_ || equity <= 0.0) {
-        Result<std::unique_ptr<Strategy>> strategy = document_.build(columns_, equity);
+        Result<std::unique_ptr<Strategy>> strategy = blueprint_.build(columns_, equity);
         if (!strategy) return worded(strategy.error());
         strategy_ = std::move(*strategy);
     }
@@ -135,7 +134,7 @@ Result<ResumableRun::Part> ResumableRun::drive(Wallet& account, BarSource& bars,
 RunState ResumableRun::state(const Wallet& account) const {
     const RunState before = resumed_ ? *resumed_ : RunState();
     const std::optional<std::int64_t> last_bar = last_time(market_.bars());
-    return {.kind = std::string(kind_name(document_.kind())),
+    return {.kind = std::string(kind_name(blueprint_.kind)),
             .last_bar = last_bar ? last_bar : before.last_bar,
             .bars_seen = before.bars_seen + market_.bars().size(),
             .strategy = with_columns(strategy_->save_state(), *columns_),

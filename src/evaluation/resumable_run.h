@@ -3,9 +3,9 @@
 #pragma once
 
 #include "backtest/drive.h"
+#include "evaluation/blueprint.h"
 #include "evaluation/market.h"
 #include "evaluation/run_state.h"
-#include "spec/strategies/strategy_document.h"
 
 namespace torvex {
 
@@ -18,23 +18,22 @@ public:
     };
 
     // The next part of a run, over the bars of the market, which may be none. The first part has no state to go on
-    // from; a state that is not of this document is refused. What is given here has to outlive the run.
-    static Result<ResumableRun> create(const StrategyDocument& document, const Market& market,
-                                       const RunState* resumed);
+    // from; a state that is not of this strategy is refused. What is given here has to outlive the run.
+    static Result<ResumableRun> create(Blueprint blueprint, const Market& market, const RunState* resumed);
 
     // The account becomes the saved one, unless it keeps its own state. Where the run is refused or stopped, it may
     // have changed by then. `bars` are those of the market.
     Result<Part> drive(Wallet& account, BarSource& bars, const DriveOptions& options = {}) &&;
 
 private:
-    ResumableRun(const StrategyDocument& document, const Market& market, const RunState* resumed)
-        : document_(document), market_(market), resumed_(resumed) {}
+    ResumableRun(Blueprint blueprint, const Market& market, const RunState* resumed)
+        : blueprint_(std::move(blueprint)), market_(market), resumed_(resumed) {}
 
     Status resume();
     Status open(Wallet& account, const DriveOptions& options);
     RunState state(const Wallet& account) const;
 
-    const StrategyDocument& document_;
+    Blueprint blueprint_;
     const Market& market_;
     const RunState* resumed_;
     SchemaPtr columns_;

@@ -59,6 +59,18 @@ Doubts doubts_about(const BegunRun& run) {
     return doubts;
 }
 
+Doubts doubts_about_holdings(const Strategy& strategy, std::span<const Units> held) {
+    Names traded;
+    for (const auto& [symbol, units] : held) {
+        if (strategy.trades(symbol)) traded.push_back(fill("{} {}", units, symbol.str()));
+    }
+    if (traded.empty()) return {};
+    return {fill(
+        "the account already holds {}, which this run trades: it buys beside that, and leaves to you what it buys. "
+        "`run_resumable` goes on with what earlier runs have bought",
+        joined(traded, ", "))};
+}
+
 std::uint8_t carried_beside_prices(std::span<const Snapshot> bars) {
     constexpr std::uint8_t all = kReadsTime | kReadsColumns;
     std::uint8_t carried = 0;

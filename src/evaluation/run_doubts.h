@@ -16,6 +16,9 @@ struct BegunRun {
 };
 Doubts doubts_about(const BegunRun& run);
 
+// Of a run that begins anew on a real account which holds something already.
+Doubts doubts_about_holdings(const Strategy& strategy, std::span<const Units> held);
+
 // What bars carry beside their prices: kReadsTime, kReadsColumns, both or 0.
 std::uint8_t carried_beside_prices(std::span<const Snapshot> bars);
 

@@ -172,6 +172,11 @@ void Portfolio::close_out(bool was_flattened) {
     std::ranges::copy(moved_, attribution_.moved.end() - children);
 }
 
+bool Portfolio::trades(const Symbol& symbol) const {
+    return std::ranges::any_of(children_,
+                               [&](const PortfolioChild& child) { return child.strategy->trades(symbol); });
+}
+
 std::vector<Units> Portfolio::owned_positions() const {
     SymbolTable<double> owned;
     const auto add = [&](const Ledger& ledger) {

@@ -30,6 +30,7 @@ public:
     std::span<GuardedPart> guarded_parts() override { return clearing_.guard(); }
     std::vector<Rejection> take_rejections() override { return std::exchange(rejections_, {}); }
     bool is_ready() const override;
+    bool trades(const Symbol& symbol) const override;
     std::uint64_t stable_bars() const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;

@@ -1,8 +1,7 @@
 // A chain over candles, run on the candles of atoms. An atom without one does not step it, and gives nothing.
-// It keeps no saved state.
 #pragma once
 
-#include "runtime/chain.h"
+#include "runtime/wrapped.h"
 
 namespace torvex {
 
@@ -32,6 +31,9 @@ public:
         last_ = {};
     }
     void join_run(RunCells& cells) override { inner_->join_run(cells); }
+
+    Json save_state() const override { return save_wrapped(inner_, last_); }
+    Status load_state(const Json& saved) override { return load_wrapped(saved, inner_, last_); }
 
 private:
     Chain<Candle, Out> inner_;

@@ -1,5 +1,5 @@
 // A signal as the operand of another: false while it has no value, so that whatever combines it is always
-// ready. It keeps no saved state.
+// ready.
 #pragma once
 
 #include "runtime/chain.h"
@@ -23,6 +23,9 @@ public:
     SeriesSet add_waits(Waits& waits) const override { return inner_->add_waits(waits); }
     void reset() override { inner_->reset(); }
     void join_run(RunCells& cells) override { inner_->join_run(cells); }
+
+    Json save_state() const override { return inner_->save_state(); }
+    Status load_state(const Json& saved) override { return inner_->load_state(saved); }
 
 private:
     Chain<In, bool> inner_;

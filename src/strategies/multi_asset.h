@@ -35,6 +35,7 @@ public:
     bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
+    bool trades(const Symbol& symbol) const override { return members_.find(symbol); }
     void on_fill(const Fill& fill) override;
     SeriesSet traded() const { return members_.traded(); }
 

@@ -24,6 +24,7 @@ public:
     bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override { return patience_.is_over(); }
+    bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
     const SeriesSet& traded() const { return series; }
 

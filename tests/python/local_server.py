@@ -14,6 +14,7 @@ class Request:
         self.path, _, query = handler.path.partition("?")
         self.query = dict(urllib.parse.parse_qsl(query, keep_blank_values=True))
         self.headers = handler.headers
+        self.body = handler.rfile.read(int(handler.headers.get("Content-Length", 0)))
         self.connection = handler.client_address[1]
         self.time = time.monotonic()
 
@@ -42,6 +43,8 @@ class Server:
                     handler.send_header(name, value)
                 handler.end_headers()
                 handler.wfile.write(body)
+
+            do_POST = do_GET
 
             def do_CONNECT(handler):
                 self.requests.append(Request(handler))

@@ -1,19 +1,23 @@
 """What newcomers copy works: the examples, and the code in the README, in `help()` and in the notes of errors."""
 
 import builtins
+import fcntl
 import inspect
 import os
 import pathlib
 import pydoc
 import re
+import shutil
 import subprocess
 import sys
 import textwrap
+import time
 
 import numpy
 import pandas
 import pytest
 import torvex
+from okx_account import Account, okx
 from samples import CANDLES, FRAME
 from torvex import Atom, PairsStrategy, PaperWallet, Portfolio, Strategy
 from torvex import close, load_spec, metrics, montecarlo, optimize, pick
@@ -41,6 +45,28 @@ def test_example(example):
 def test_example_says_what_is_missing(example, package):
     code = f"import runpy, sys; sys.modules[{package!r}] = None; runpy.run_module({example!r}, run_name='__main__')"
     assert package in printed_by("-c", code)
+
+
+def test_the_live_example_buys_once(tmp_path):
+    """However often it runs on a day, and never twice at one time."""
+    program = shutil.copy(ROOT / "examples" / "live_account.py", tmp_path)
+    day = 24 * 60 * 60 * 1000
+    today = int(time.time() * 1000) // day
+    account = Account([[(today - 89 + row) * day, 100, 200, 100, 100 + min(row, 88), 1] for row in range(90)])
+
+    with okx(account, tmp_path) as environment:
+
+        def run():
+            keys = dict.fromkeys(["OKX_API_KEY", "OKX_API_SECRET", "OKX_PASSPHRASE"], "key")
+            return subprocess.run([sys.executable, program], env=environment | keys, capture_output=True, text=True)
+
+        runs = [run(), run()]
+        with open(tmp_path / "live_account.lock", "w") as lock:
+            fcntl.flock(lock, fcntl.LOCK_EX)
+            runs.append(run())
+    assert [run.returncode for run in runs] == [0, 0, 1], runs
+    assert runs[0].stdout.endswith(runs[1].stdout) and "equity 1,000.00 USDT" in runs[1].stdout
+    assert len(account.orders) == 1 and "Another run" in runs[2].stderr
 
 
 def test_readme(monkeypatch):
@@ -71,6 +97,7 @@ NAMES = dict(
     pair=PairsStrategy("BTC", "ETH").on(close(pick("BTC")) > close(pick("ETH"))),
     strat=Strategy("BTC"),
     spec=SPEC,
+    strategy=SPEC,
     state=SPEC.warm_up(PaperWallet(10_000.0), DAYS),
     report=Portfolio().add("trend", TREND).run(PaperWallet(10_000.0), DAYS),
     sweep=optimize("!ma_crossover {root: BTC, fast: 1, slow: !param SLOW}", DAYS, grid=[{"SLOW": [2, 3]}]),

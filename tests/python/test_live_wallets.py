@@ -1,8 +1,6 @@
 """The real accounts as Python sees them. What they do at a venue is tested in the engine, on simulated ones."""
 
-import contextlib
 import os
-import pathlib
 import signal
 import subprocess
 import sys
@@ -11,7 +9,7 @@ import textwrap
 import pytest
 import torvex
 from helpers import SLOW_TO_GO
-from local_server import Server
+from okx_account import Account, okx
 from torvex import Atom, Candle, CoinbaseWallet, KrakenWallet, OkxWallet, Strategy, WalletError, load_spec
 
 KEY = """-----BEGIN EC PRIVATE KEY-----
@@ -110,54 +108,38 @@ def test_a_venue_that_does_not_answer_raises_where_something_was_asked_for():
     assert run.stdout == "the live venue could not carry out the operation\n", run.stderr
 
 
-@contextlib.contextmanager
-def venue(folder, answer):
-    """A server that stands in for OKX, and the environment of programs that shall find it there."""
-    library = pathlib.Path(torvex.__file__).with_name("any_certificate.so")
-    if not library.exists():
-        pytest.skip("`make test` builds this library")
-    key, certificate, both = folder / "key.pem", folder / "certificate.pem", folder / "both.pem"
-    kind = ["-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes"]
-    names = ["-subj", "/CN=okx", "-addext", "subjectAltName=DNS:www.okx.com"]
-    make = ["openssl", "req", "-x509", *kind, *names, "-keyout", key, "-out", certificate]
-    subprocess.run(make, check=True, capture_output=True)
-    both.write_text(key.read_text() + certificate.read_text())
-    with Server(lambda request: {"code": "0", "data": answer(request)}, certificate=both) as proxy:
-        yield {"https_proxy": proxy.url, "LD_PRELOAD": str(library), "PYTHONPATH": library.parent}
-
-
-BALANCE = [{"details": [{"ccy": "USDT", "eq": "1000", "availBal": "1000"}]}]
-
-
 def test_a_program_that_is_told_to_stop_trades_no_more(tmp_path):
-    """A service that trades once a bar is told so while its second run is under way. It leaves the market as it ends."""
-    script = """
-import signal, sys, torvex
-signal.signal(signal.SIGTERM, lambda *_: sys.exit(3))
-wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
-never = torvex.load_spec("{root: BTC-USDT-SWAP, long: {enter: !lt {lhs: close, rhs: 0}}}")
-state = None
-try:
-    while True:
-        bar = {"BTC-USDT-SWAP": torvex.Candle(100, 100, 100, 100, 1)}
-        report, state = never.run_resumable(wallet, [bar], resume=state)
-        print(state.bars_seen, "bars")
-finally:
-    report, state = never.run_resumable(wallet, [], resume=state, flatten=True)
-    print("left after", state.bars_seen)
-"""
+    # A service that trades once a bar. Its `finally` leaves the market as it ends.
+    code = """
+        import signal, sys, torvex
+        signal.signal(signal.SIGTERM, lambda *_: sys.exit(3))
+        wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
+        never = torvex.load_spec("{root: BTC-USDT-SWAP, long: {enter: !lt {lhs: close, rhs: 0}}}")
+        state = None
+        try:
+            while True:
+                bar = {"BTC-USDT-SWAP": torvex.Candle(100, 100, 100, 100, 1)}
+                report, state = never.run_resumable(wallet, [bar], resume=state)
+                print(state.bars_seen, "bars")
+        finally:
+            report, state = never.run_resumable(wallet, [], resume=state, flatten=True)
+            print("left after", state.bars_seen)
+    """
     balances = []
 
     def answer(request):
-        if request.path != "/api/v5/account/balance":
-            return []
-        balances.append(request)
-        if len(balances) == 3:
-            service.send_signal(signal.SIGTERM)
-        return BALANCE
+        rows = []
+        if request.path == "/api/v5/account/balance":
+            rows = [{"details": [{"ccy": "USDT", "eq": "1000", "availBal": "1000"}]}]
+            balances.append(request)
+            if len(balances) == 3:  # the second run is under way
+                service.send_signal(signal.SIGTERM)
+        return rows
 
-    with venue(tmp_path, answer) as environment:
-        service = subprocess.Popen([sys.executable, "-c", script], env=environment, stdout=subprocess.PIPE, text=True)
+    with okx(answer, tmp_path) as environment:
+        service = subprocess.Popen(
+            [sys.executable, "-c", textwrap.dedent(code)], env=environment, stdout=subprocess.PIPE, text=True
+        )
         try:
             output, _ = service.communicate(timeout=60)
         finally:
@@ -174,7 +156,7 @@ def watch():
 for _ in range(4): threading.Thread(target=watch, daemon=True).start()
 time.sleep(0.3)
 """
-    with venue(tmp_path, lambda request: BALANCE if "balance" in request.path else []) as environment:
+    with okx(Account([[0, 100, 100, 100, 100, 1]]), tmp_path) as environment:
         ended = subprocess.run([sys.executable, "-c", SLOW_TO_GO + script], env=environment, timeout=60)
     assert ended.returncode == 0
 
@@ -198,3 +180,19 @@ def test_ctrl_c_ends_the_wait_for_a_venue_that_does_not_answer():
         [sys.executable, "-c", textwrap.dedent(code)], env={**os.environ, **path}, capture_output=True, text=True
     )
     assert run.stdout == "True\nTrue\n", run.stderr
+
+
+def test_a_run_beside_what_it_trades_is_told_of_run_resumable(tmp_path):
+    code = """
+        import torvex
+        wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
+        candle = torvex.Candle(100, 100, 100, 100, 1)
+        for symbol in "BTC-USDT-SWAP", "ETH-USDT-SWAP":
+            document = torvex.load_spec(f"{{root: {symbol}, long: {{enter: never}}}}")
+            document.run(wallet, [{symbol: candle}])
+            torvex.MultiAssetStrategy().run(wallet, [{symbol: candle}])
+    """
+    with okx(Account([[0, 100, 100, 100, 100, 1]], contracts=2), tmp_path) as environment:
+        run = subprocess.run([sys.executable, "-W", "always", "-c", textwrap.dedent(code)], env=environment, capture_output=True, text=True)
+    told = "UserWarning: the account already holds 2 BTC-USDT-SWAP, which this run trades"
+    assert run.stderr.count("Warning") == run.stderr.count(told) == 2, run.stderr

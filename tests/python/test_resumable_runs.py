@@ -1,10 +1,15 @@
-"""Documents that trade in parts, each of which goes on from the state of the last."""
+"""Strategies that trade in parts, each of which goes on from the state of the last."""
 
 import pickle
+import random
 
 import pytest
 from helpers import outcome, raises
-from torvex import Atom, Candle, PaperWallet, RunState, SpecError, load_spec
+from samples import CANDLES, SNAPSHOTS
+from test_feed import CONSTRUCTORS
+from test_spec_of_many import NAMES, basket, multi, pairs, portfolio, single, walks
+from torvex import Atom, Candle, MultiAssetStrategy, MultiIndicator, OkxWallet, PairsStrategy, PaperWallet, Portfolio
+from torvex import RunState, Signal, SpecError, Strategy, close, load_spec, pick, sma
 
 HOUR = 3_600_000
 TREND = load_spec("!ma_crossover {root: BTC, fast: 2, slow: 4}")
@@ -38,6 +43,64 @@ def test_parts_in_new_processes_trade_like_the_whole_run():
     assert (state, hash(state)) == (last, hash(last))
     assert (state.bars_seen, state.last_bar) == (60, 59 * HOUR)
     assert outcome(TREND.run(account(), WAVES)) == outcome(whole)
+
+
+def in_parts(make, bars, seed):
+    """What the parts of a run have told, and the state that the last one left. Each has a strategy of its own."""
+    dice, curve, state, at = random.Random(seed), [], None, 0
+    while at < len(bars):
+        part = bars[at : at + (dice.choice([1, 7, 50]) if state else 9)]
+        report, state = make().run_resumable(account(), part, resume=state)
+        state = RunState(state.to_json())
+        curve += report.equity_curve
+        at += len(part)
+    return curve, state
+
+
+@pytest.mark.parametrize("kind", [single, pairs, multi, basket, portfolio])
+def test_strategies_that_were_built_in_python_go_on(kind):
+    bars, fills = [{"A": candle} for candle in CANDLES] if kind is single else walks(NAMES), 0
+    for seed in range(25):
+        whole, state = kind(seed)[1].run_resumable(account(), bars)
+        assert in_parts(lambda: kind(seed)[1], bars, seed) == (whole.equity_curve, state), seed
+        fills += len(whole.fills)
+    assert fills > 500
+
+
+@pytest.mark.filterwarnings("ignore:the state has seen")
+@pytest.mark.parametrize("wallet", [account(), OkxWallet.demo("", "", "")], ids=["paper", "real"])
+def test_states_of_other_strategies_are_refused(wallet):
+    def trend(symbol, days=5, source=pick):
+        return Strategy(symbol).long_on(close(source(symbol)) > sma(close(source(symbol)), days))
+
+    own = trend("BTC", source=lambda _: None)
+    for strategy, other, text in [
+        (trend("BTC"), trend("BTC", 9), "state was saved at period 5 but this run is configured with period 9"),
+        (trend("BTC"), MultiAssetStrategy(), "state is for a `single` strategy but this strategy is `multi`"),
+        (own, trend("ETH", source=lambda _: None), "state was saved with"),
+        (PairsStrategy("BTC", "ETH"), PairsStrategy("ETH", "BTC"), "state was saved with"),
+        (Portfolio().add("a", own), Portfolio().add("b", own), "state is for child `a`"),
+    ]:
+        state = strategy.warm_up(account(), WAVES)
+        with raises(SpecError, text):
+            other.run_resumable(wallet, WAVES[-1:], resume=state)
+
+
+@pytest.mark.filterwarnings("ignore:a rule of this strategy reads")
+def test_every_rule_goes_on():
+    def strategy(build, source):
+        handle = build(source)
+        if isinstance(handle, MultiIndicator):
+            lines = handle.shared()
+            handle = getattr(lines, [*lines][-1])()
+        signal = handle if isinstance(handle, Signal) else handle > handle.lag(3)
+        return Strategy("BTC").long_on(signal, ~signal)
+
+    bars = [{"BTC": bar["BTC"]} for bar in SNAPSHOTS if "BTC" in bar]
+    for source in (None, pick("BTC")):
+        for name, build in CONSTRUCTORS.items():
+            whole, state = strategy(build, source).run_resumable(account(), bars)
+            assert in_parts(lambda: strategy(build, source), bars, name) == (whole.equity_curve, state), name
 
 
 def test_instructions_end_a_part():

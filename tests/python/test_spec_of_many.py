@@ -216,11 +216,58 @@ def test_a_pair_reads_its_legs_at_their_own_cadence():
     assert [fill.bar for fill in report.fills] == [1, 1, 3, 3]
 
 
-# --- refusals ---
+# --- documents as lists ---
 
 PAIR = "left: A, right: B"
-UNGUARDED = "`{}:` belongs to the long spread, which has no `enter:`"
 BARS = walks(["A", "B"], 60, 0)
+ABOVE, BELOW = (f"!{sign} {{lhs: !close {{source: !pick {{symbol: A}}}}, rhs: 100}}" for sign in ("gt", "lt"))
+
+
+@pytest.mark.parametrize(
+    "kind, listed, written",
+    [
+        ("pairs", f"[A, B, {ABOVE}, {BELOW}, ~, ~, ~, ~, 0.5]", f"{{{PAIR}, enter: {ABOVE}, exit: {BELOW}, sizing: 0.5}}"),
+        ("pairs", f"[A, B, ~, ~, ~, ~, [{ABOVE}, {BELOW}]]", f"{{{PAIR}, long_spread: {{enter: {ABOVE}, exit: {BELOW}}}}}"),
+        ("multi", f"[~, [{ABOVE}, {BELOW}], 0.3]", f"{{short: {{enter: {ABOVE}, exit: {BELOW}}}, sizing: 0.3}}"),
+        (
+            "basket",
+            "[!top_bottom {longs: 1, shorts: 1}, close, 0.3, ~, !every 9, false, [!mul {lhs: entry, rhs: 0.99}]]",
+            """{selection: !top_bottom {longs: 1, shorts: 1}, score: close, sizing: 0.3, rebalance_on: !every 9,
+                balance_sides: false, long: {stop_loss: !mul {lhs: entry, rhs: 0.99}}}""",
+        ),
+        (
+            "portfolio",
+            "[[[a, ~, !ma_crossover {root: A, fast: 2, slow: 5}], [b, ~, !buy_and_hold {root: B}]], !fixed [1, 2]]",
+            """{children: [{name: a, strategy: !ma_crossover {root: A, fast: 2, slow: 5}},
+                           {name: b, strategy: !buy_and_hold {root: B}}], weights: !fixed [1, 2]}""",
+        ),
+    ],
+)
+def test_documents_as_lists_of_their_fields(kind, listed, written):
+    report = load_spec(listed, kind=kind).run(PaperWallet(1000.0), BARS)
+    assert outcome(report) == outcome(load_spec(written).run(PaperWallet(1000.0), BARS)) and report.fills
+
+
+@pytest.mark.parametrize(
+    "kind, document, fault",
+    [
+        ("pairs", "[A, B]", "a pairs document wires neither direction"),
+        ("pairs", f"[A, B, {', '.join('~' * 10)}]", "invalid length 12, expected fewer elements in array"),
+        ("pairs", "[A, B, ~, ~, ~, ~, []]", "invalid length 0, expected struct SideSpec with 4 elements"),
+        ("basket", "[everything]", "invalid length 1, expected struct BasketStrategySpec with 9 elements"),
+        ("portfolio", "[[[name]]]", "invalid length 2, expected struct PortfolioChildSpec with 4 elements"),
+        ("single", "[A]", "invalid type: sequence, expected struct SingleStrategySpec"),
+        ("single", "{root: A, long: [true]}", "invalid type: sequence, expected struct SideSpec"),
+    ],
+)
+def test_lists_that_are_no_documents(kind, document, fault):
+    with raises(SpecError, fault):
+        load_spec(document, kind=kind)
+
+
+# --- refusals ---
+
+UNGUARDED = "`{}:` belongs to the long spread, which has no `enter:`"
 
 
 @pytest.mark.parametrize(

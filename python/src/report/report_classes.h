@@ -2,6 +2,7 @@
 #pragma once
 
 #include "backtest/run_report.h"
+#include "evaluation/run_state.h"
 #include "python/src/toolkit/classes.h"
 
 namespace torvex::python {
@@ -16,6 +17,8 @@ template <>
 const ClassRow& class_row<Rejected>();
 template <>
 const ClassRow& class_row<RunReport>();
+template <>
+const ClassRow& class_row<RunState>();
 
 Ref rebuild_run_report(Arguments& arguments);
 

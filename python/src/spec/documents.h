@@ -2,7 +2,7 @@
 #pragma once
 
 #include "python/src/toolkit/classes.h"
-#include "spec/document/written_text.h"
+#include "python/src/toolkit/spec_error.h"
 #include "spec/strategies/check.h"
 #include "spec/strategies/strategy_document.h"
 
@@ -26,17 +26,6 @@ GivenDocument take_document(Arguments& arguments);
 
 // Warns where no placeholder has one of these names: a misspelt one leaves the default in place.
 void warn_of_unread(std::set<std::string> names, const Json& loaded, DocumentKind kind);
-
-// Raises a SpecError whose message is stated. Its notes say where in the text the fault is, and what helps.
-[[noreturn]] void raise_spec_error(const Refusal& refusal, const WrittenText& written,
-                                   std::string_view advice = {});
-
-// The value of a result, or a SpecError.
-template <class T>
-T value_or_spec_error(Result<T> result, const WrittenText& written, std::string_view advice = {}) {
-    if (!result) raise_spec_error(result.error(), written, advice);
-    if constexpr (!std::is_void_v<T>) return std::move(*result);
-}
 
 // A strategy, with the text that it was read from.
 struct StrategySpec {

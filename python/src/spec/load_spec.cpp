@@ -2,6 +2,7 @@
 #include <ranges>
 
 #include "python/src/spec/runs.h"
+#include "python/src/strategies/resumable_run.h"
 #include "python/src/toolkit/json.h"
 #include "spec/document/open_params.h"
 #include "spec/document/written_text.h"
@@ -25,11 +26,7 @@ std::vector<std::string> reads(const StrategySpec& spec) {
 }
 std::string write(const StrategySpec& spec) { return fill("StrategySpec(kind='{}')", kind(spec)); }
 
-std::vector<PyMethodDef> spec_methods() {
-    Functions methods = run_methods();
-    std::ranges::copy(resumable_run_methods(), std::back_inserter(methods));
-    return methods;
-}
+Resumable resumable(const StrategySpec& spec) { return {blueprint_of(spec.document), spec.written}; }
 
 }  // namespace
 
@@ -131,7 +128,7 @@ const ClassRow& class_row<StrategySpec>() {
     static const ClassRow row = {
         .name = "StrategySpec",
         .doc = "A strategy document that `load_spec` has read. It never changes, and every run begins anew.",
-        .methods = spec_methods(),
+        .methods = with_resumable_runs<resumable>(run_methods()),
         .properties =
             {property<kind>(
                  "kind",

@@ -1,17 +1,12 @@
 // How documents are run from Python: once, in parts that go on from each other, and against chance.
 #pragma once
 
-#include "evaluation/run_state.h"
 #include "python/src/spec/documents.h"
 
 namespace torvex::python {
 
-template <>
-const ClassRow& class_row<RunState>();
-
 // Methods of StrategySpec.
 Functions run_methods();
-Functions resumable_run_methods();
 
 // What a universe shares, as a function of the module.
 Functions overlap_functions();

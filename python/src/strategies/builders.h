@@ -4,8 +4,10 @@
 
 #include "portfolio/rebalancing.h"
 #include "python/src/strategies/factories.h"
+#include "python/src/strategies/resumable_run.h"
 #include "python/src/strategies/run.h"
 #include "python/src/toolkit/classes.h"
+#include "spec/language/kinds/kinds.h"
 #include "strategies/basket.h"
 #include "strategies/multi_asset.h"
 #include "strategies/pairs.h"
@@ -14,7 +16,8 @@
 namespace torvex::python {
 
 // Each builds its strategy for an account that opens with this equity, and refuses one that opens with nothing. It tells
-// the symbols that the bars of a run have to carry; a universe stops the run by itself on a bar that lacks one of its own.
+// the kind that a document of it has, and the symbols that the bars of a run have to carry; a universe stops the run by
+// itself on a bar that lacks one of its own.
 
 // A `Strategy`. A preset runs on any account.
 struct SingleAssetBuilder {
@@ -22,6 +25,7 @@ struct SingleAssetBuilder {
     SingleAssetRules rules{};
     bool is_preset = false;
 
+    static constexpr auto kind = DocumentKind::single;
     std::unique_ptr<Strategy> build(double equity) const;
     std::set<std::string> trades() const { return {symbol.str()}; }
 };
@@ -31,6 +35,7 @@ struct PairsBuilder {
     TradeRules rules{};
     Signal rebalance = constant_signal(false);
 
+    static constexpr auto kind = DocumentKind::pairs;
     std::unique_ptr<Strategy> build(double equity) const;
     std::set<std::string> trades() const { return {left.str(), right.str()}; }
 };
@@ -40,6 +45,7 @@ struct MultiAssetBuilder {
     Universe universe = Universe::floating();
     Signal rebalance = constant_signal(false);
 
+    static constexpr auto kind = DocumentKind::multi;
     std::unique_ptr<Strategy> build(double equity) const;
     std::set<std::string> trades() const { return {}; }
 };
@@ -48,6 +54,7 @@ struct MultiAssetBuilder {
 struct BasketBuilder : Basket::Setup {
     Ref score{}, size{};
 
+    static constexpr auto kind = DocumentKind::basket;
     std::unique_ptr<Strategy> build(double equity) const;
     std::set<std::string> trades() const { return {}; }
 };
@@ -59,9 +66,21 @@ struct PortfolioBuilder {
     Signal rebalance = constant_signal(false);
     ScaleDown scale_down = proportional;
 
+    static constexpr auto kind = DocumentKind::portfolio;
     std::unique_ptr<Strategy> build(double equity) const;
     std::set<std::string> trades() const;
 };
+
+// For the runs of a builder that go on from part to part.
+template <class Builder>
+Resumable resumable(const Builder& builder) {
+    const auto build = [&](const SchemaPtr&, double equity) -> Result<std::unique_ptr<Strategy>> {
+        if (const auto book = torvex::book_over(equity); !book) return std::unexpected(book.error());
+        const LockHeld lock;
+        return builder.build(equity)->clone();
+    };
+    return {{.word = "strategy", .kind = Builder::kind, .trades = builder.trades(), .build = build}};
+}
 
 template <>
 const ClassRow& class_row<SingleAssetBuilder>();

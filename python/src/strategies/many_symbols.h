@@ -1,6 +1,7 @@
 // What the builders of strategies of many symbols have in common.
 #pragma once
 
+#include "python/src/strategies/builders.h"
 #include "python/src/strategies/run.h"
 #include "python/src/wallet/account_classes.h"
 #include "strategies/universe.h"
@@ -28,7 +29,7 @@ std::vector<PyMethodDef> methods_of_many(std::vector<PyMethodDef> own) {
                            method<"any_of", "symbols", restrict_to<Builder, Universe::any_of>>(
                                "Trade only these symbols, on the bars that have them."),
                            run_method<Builder>()});
-    return own;
+    return with_resumable_runs<resumable<Builder>>(std::move(own));
 }
 
 }  // namespace torvex::python

@@ -85,7 +85,7 @@ const ClassRow& class_row<PairsBuilder>() {
             "Every signal and indicator must name the series that it reads, with `pick()`. A strategy never changes: each\n"
             "method gives a new one, and every run begins anew.",
         .constructor = constructor<"left, right", make>(),
-        .methods =
+        .methods = with_resumable_runs<resumable<Builder>>(
             {method<"long_spread_on", "enter, exit=None", long_side>(
                  "Hold the long spread from where `enter` is true until `exit` is."),
              method<"on", "enter, exit=None", long_side>("The same as `long_spread_on`."),
@@ -106,7 +106,7 @@ const ClassRow& class_row<PairsBuilder>() {
                  "`source` has no value the strategy leaves everything as it is."),
              method<"rebalance_on", "signal", rebalance_on>(
                  "Bring both legs back to their size on the bars where `signal` is true, such as `every(20)`."),
-             run_method<Builder>()},
+             run_method<Builder>()}),
         .slots = {repr<write>()},
     };
     return row;

@@ -133,7 +133,7 @@ const ClassRow& class_row<PortfolioBuilder>() {
             "that the price reaches first, and none for a position that others outweigh on the other side.\n\n"
             "A portfolio never changes: each method gives a new one, and every run begins anew.",
         .constructor = constructor<"", make>(),
-        .methods =
+        .methods = with_resumable_runs<resumable<Builder>>(
             {method<"add", "name, strategy", add>(
                  "Add a `Strategy`, `PairsStrategy`, `BasketStrategy` or `MultiAssetStrategy` under a name of its own.\n\n"
                  "Over bars of several symbols the rules of each name the series that they read, `close(pick(\"A\"))`: `close()`\n"
@@ -149,7 +149,7 @@ const ClassRow& class_row<PortfolioBuilder>() {
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),
-             run_method<Builder>()},
+             run_method<Builder>()}),
         .slots = {repr<write>(), traverse<&Builder::children>()},
     };
     return row;

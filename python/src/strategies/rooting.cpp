@@ -2,6 +2,7 @@
 
 #include "runtime/leaves/pick.h"
 #include "runtime/run_cells.h"
+#include "runtime/wrapped.h"
 
 namespace torvex::python {
 namespace {
@@ -30,6 +31,9 @@ public:
         last_ = {};
     }
     void join_run(RunCells& cells) override { chain_->join_run(cells); }
+
+    Json save_state() const override { return save_wrapped(chain_, last_); }
+    Status load_state(const Json& saved) override { return load_wrapped(saved, chain_, last_); }
 
     const Chain<In, Out>& chain() const { return chain_; }
 

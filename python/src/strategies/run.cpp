@@ -9,7 +9,9 @@ const std::string what_a_run_leaves =
     "\n\nWhat the wallet holds already is left alone, and the run trades with the rest of its equity. What the\n"
     "strategy holds at the end stays open, so another run wants a new wallet, or its `reset()`. An entry, an exit\n"
     "or a stop of the strategy removes the stop and the take-profit that you have set on its symbol, and an order that has\n"
-    "met no bar yet.";
+    "met no bar yet.\n\n"
+    "On a real account each run buys beside what the ones before have bought, and never sells that. `run_resumable` goes on\n"
+    "with it.";
 
 template <class W>
 bool LentWallet::take(PyObject* wallet) {
@@ -51,8 +53,7 @@ void LentWallet::check_trading(std::size_t bars, const Snapshot* last) const {
     raise(
         PyExc_ValueError,
         "a real account can only trade the newest bar: on older ones it would follow every old signal at today's "
-        "prices. Load the strategy as a document, let it take in earlier bars by `StrategySpec.warm_up`, and run it "
-        "over the last bar with `run_resumable`");
+        "prices. Let the strategy take in earlier bars by `warm_up`, and run it over the last bar with `run_resumable`");
 }
 
 RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last) : wallet_(wallet) {
@@ -60,11 +61,11 @@ RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last)
     wallet_.read();
     Wallet& account = *wallet_;
     const double whole = account.equity();
-    const std::vector<Units> positions = account.positions();
+    positions_ = account.positions();
     account.begin_run({});
-    if (positions.empty() || account.equity() >= whole / 1000.0) return;
+    if (positions_.empty() || account.equity() >= whole / 1000.0) return;
     std::vector<std::string> held;
-    for (const auto& [symbol, units] : positions) held.push_back(fill("{} {}", units, symbol.str()));
+    for (const auto& [symbol, units] : positions_) held.push_back(fill("{} {}", units, symbol.str()));
     held_ =
         fill("the account still holds {}, which a run leaves alone: it wants a new wallet, or its `reset()`",
              joined(held, ", "));
@@ -87,12 +88,16 @@ RunReport RunAccount::explaining(const Market& market,
     warn_of_rest();
     const auto warn_of_doubts = warning_of_doubts(market, wallet_);
     std::uint64_t patience = 0;
-    const auto on_start = [&](const Strategy& strategy) {
+    DriveOptions options;
+    options.on_start = [&](const Strategy& strategy) {
         patience = strategy.stable_bars();
         warn_of_doubts(strategy);
+        if (wallet_.paper()) return;
+        const LockHeld lock;
+        warn_each(doubts_about_holdings(strategy, positions_));
     };
     try {
-        RunReport report = drive({.on_start = on_start});
+        RunReport report = drive(options);
         const bool did_nothing = report.fills.empty() && report.rejections.empty();
         if (did_nothing) warn_each(doubts_about_patience(patience, report.equity_curve.size()));
         return report;

@@ -81,7 +81,7 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "Nothing is traded before all signals and sizes are stable: an EMA has a value at once, but its start shows in\n"
             "it for a while. `stable_bars()` tells for how long, and `unstable()` waives the wait.",
         .constructor = constructor<"symbol", make>(),
-        .methods =
+        .methods = with_resumable_runs<resumable<Builder>>(
             {method<"long_on", "enter, exit=None", side<"long_on", Side::buy>>(
                  "Hold the symbol from where `enter` is true until `exit` is; without `exit`, until a short begins."),
              method<"short_on", "enter, exit=None", side<"short_on", Side::sell>>(
@@ -97,7 +97,7 @@ const ClassRow& class_row<SingleAssetBuilder>() {
                  "Only `close` must be there; drop the rows in which it is NaN. The bars have neither times nor overlays, so a\n"
                  "rule that reads the calendar, such as `monthly()`, never fires. Atoms have both: a `Portfolio` of this one\n"
                  "strategy runs over them." +
-                 what_a_run_leaves)},
+                 what_a_run_leaves)}),
         .slots = {repr<write>()},
     };
     return row;

@@ -117,6 +117,7 @@ struct RecordRow {
     std::string_view name;  // in messages: "SideSpec"
     std::span<const WrittenField> fields;
     std::string_view definition = {};  // in the schemas: "side"
+    bool takes_list = false;           // may also be written as a list of its fields, in their order
 };
 
 }  // namespace torvex

@@ -42,6 +42,7 @@ private:
     Result<NodePtr> wrapper(const Tag& tag, const Json& body) const;
     Result<NodePtr> with_body(const Tag& tag, const Json& body) const;
     Result<RecordPtr> record(const RecordRow& row, const Json& value, std::string_view expected) const;
+    Result<RecordPtr> listed(const RecordRow& row, const Json::List& items) const;
     template <class Part>
     Result<std::shared_ptr<const Part>> with_fields(const auto& row, std::span<const WrittenField> fields,
                                                     const Json& body, std::string_view expected) const;

@@ -60,7 +60,7 @@ Result<ResumableRun::Part> run_part(const StrategyDocument& document, std::span<
                                     PaperWallet& account, const RunState* resumed,
                                     const Closeout& closeout = {}) {
     const Market market(bars);
-    Result<ResumableRun> run = ResumableRun::create(document, market, resumed);
+    Result<ResumableRun> run = ResumableRun::create(blueprint_of(document), market, resumed);
     if (!run) return std::unexpected(run.error());
     SnapshotSource source(bars);
     return std::move(*run).drive(account, source, {.closeout = closeout});

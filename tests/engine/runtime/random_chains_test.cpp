@@ -82,8 +82,6 @@ public:
         return node(As<Out>{}, height);
     }
 
-    // Signals as operands of others and lifted chains keep no saved state.
-    bool is_saved() const { return is_saved_; }
     // Constants, pulses and what fills gaps go by all bars, whatever they carry.
     bool reads_every_bar() const { return reads_every_bar_; }
 
@@ -209,19 +207,15 @@ private:
         if (shares_lines_) return SharedComponent<In>(multi, line);
         return over(Component{line}, multi->multi);
     }
-    Chain<In, bool> boxed(Chain<In, bool> signal) {
-        is_saved_ = false;
-        return SignalBox<In>(std::move(signal));
-    }
+    Chain<In, bool> boxed(Chain<In, bool> signal) { return SignalBox<In>(std::move(signal)); }
     template <class Out>
     Chain<In, Out> lifted(std::size_t height) {
-        is_saved_ = false;
         Grower<Candle> grower(dice_.below(1'000'000), shares_lines_);
         return AtomOverCandle<Out>(grower.template grow<Out>(height));
     }
 
     Dice dice_;
-    bool shares_lines_, is_saved_ = true, reads_every_bar_ = false;
+    bool shares_lines_, reads_every_bar_ = false;
     std::vector<std::shared_ptr<SharedCell<In>>> multis_;
 };
 
@@ -310,8 +304,7 @@ void check(std::uint32_t seed) {
     SCOPED_TRACE(seed);
     Dice dice(seed);
     const std::size_t height = 2 + dice.below(4);
-    Grower<In> grower(seed, true);
-    const Chain<In, double> chain = grower.template grow<double>(height),
+    const Chain<In, double> chain = Grower<In>(seed, true).template grow<double>(height),
                             unshared = Grower<In>(seed, false).template grow<double>(height);
     std::vector<In> inputs(400);
     for (In& input : inputs) fill_in(input, dice);
@@ -333,7 +326,7 @@ void check(std::uint32_t seed) {
         SCOPED_TRACE("a copy with cells of its own");
         expect_in_slices<In>(rest, copy, after, dice);
     }
-    if (grower.is_saved()) {
+    {
         SCOPED_TRACE("saved and loaded");
         expect_resumed<In>(rest, run_of(chain), after, state);
     }

@@ -8,7 +8,7 @@ namespace torvex {
 namespace {
 
 constexpr WrittenField kSideFields[] = {for_each_symbol("stop_loss"), for_each_symbol("take_profit")};
-constexpr RecordRow kSymbolSide{"BasketSideSpec", kSideFields, "basket_side"};
+constexpr RecordRow kSymbolSide{"BasketSideSpec", kSideFields, "basket_side", true};
 constexpr WrittenField kFields[] = {{"selection", FieldType::selection, Omitted::required, {}},
                                     for_each_symbol("score", Omitted::required),
                                     for_each_symbol("sizing", Omitted::required),
@@ -57,6 +57,6 @@ BuiltStrategy build(const Record& document, BuildContext context) {
 
 }  // namespace
 
-constexpr StrategyRow kBasketRow{{"BasketStrategySpec", kFields, "basket"}, build};
+constexpr StrategyRow kBasketRow{{"BasketStrategySpec", kFields, "basket", true}, build};
 
 }  // namespace torvex

@@ -8,7 +8,7 @@ namespace {
 
 constexpr WrittenField kSideFields[] = {for_each_symbol("enter", Omitted::required), for_each_symbol("exit"),
                                         for_each_symbol("stop_loss"), for_each_symbol("take_profit")};
-constexpr RecordRow kSymbolSide{"MultiSideSpec", kSideFields, "multi_side"};
+constexpr RecordRow kSymbolSide{"MultiSideSpec", kSideFields, "multi_side", true};
 constexpr WrittenField kFields[] = {side("long", kSymbolSide), side("short", kSymbolSide),
                                     for_each_symbol("sizing"), kUniverse,
                                     signal("rebalance_on"),    kNotes};
@@ -32,6 +32,6 @@ BuiltStrategy build(const Record& document, BuildContext context) {
 
 }  // namespace
 
-constexpr StrategyRow kMultiRow{{"MultiAssetStrategySpec", kFields, "multi"}, build};
+constexpr StrategyRow kMultiRow{{"MultiAssetStrategySpec", kFields, "multi", true}, build};
 
 }  // namespace torvex

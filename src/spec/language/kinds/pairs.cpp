@@ -9,14 +9,15 @@
 namespace torvex {
 namespace {
 
+constexpr RecordRow kSpread{"SideSpec", kSideFields, "side", true};
 constexpr WrittenField kFields[] = {{"left", FieldType::root, Omitted::sole_series, {}},
                                     {"right", FieldType::root, Omitted::sole_series, {}},
                                     signal("enter"),
                                     signal("exit"),
                                     number("stop_loss"),
                                     number("take_profit"),
-                                    side("long_spread", kSide),
-                                    side("short_spread", kSide),
+                                    side("long_spread", kSpread),
+                                    side("short_spread", kSpread),
                                     number("sizing"),
                                     signal("rebalance_on"),
                                     kNotes};
@@ -99,6 +100,6 @@ BuiltStrategy build(const Record& document, BuildContext context) {
 
 }  // namespace
 
-constexpr StrategyRow kPairsRow{{"PairsStrategySpecRaw", kFields, "pairs"}, build, check_spreads};
+constexpr StrategyRow kPairsRow{{"PairsStrategySpecRaw", kFields, "pairs", true}, build, check_spreads};
 
 }  // namespace torvex

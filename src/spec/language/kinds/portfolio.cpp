@@ -13,7 +13,7 @@ constexpr WrittenField kChildFields[] = {{"name", FieldType::label, {}, {}},
                                          {"group", FieldType::label, {}, {}},
                                          {"strategy", FieldType::child_strategy, Omitted::required, {}},
                                          kNotes};
-constexpr RecordRow kChild{"PortfolioChildSpec", kChildFields, "portfolio_child"};
+constexpr RecordRow kChild{"PortfolioChildSpec", kChildFields, "portfolio_child", true};
 constexpr WrittenField kFields[] = {
     {"children", FieldType::children, Omitted::required, {}, Slot::none, &kChild},
     {"weights", FieldType::weights, {}, {}},
@@ -194,6 +194,6 @@ BuiltStrategy build(const Record& document, BuildContext context) {
 
 }  // namespace
 
-constexpr StrategyRow kPortfolioRow{{"PortfolioSpec", kFields, "portfolio"}, build};
+constexpr StrategyRow kPortfolioRow{{"PortfolioSpec", kFields, "portfolio", true}, build};
 
 }  // namespace torvex

@@ -1,7 +1,5 @@
-// StrategySpec.run_resumable and StrategySpec.warm_up.
-#include "evaluation/resumable_run.h"
-#include "python/src/report/report_classes.h"
-#include "python/src/spec/runs.h"
+#include "python/src/strategies/resumable_run.h"
+
 #include "python/src/strategies/run.h"
 #include "python/src/wallet/wallet_methods.h"
 
@@ -51,11 +49,12 @@ void check(const Closeout& closeout) {
 
 // A paper run trades on a copy of the account, so that one which fails or is interrupted leaves the wallet as it was.
 // What a real account has traded stays traded, and its state must reach the caller: Ctrl-C ends only the next run.
-ResumableRun::Part drive(const StrategySpec& spec, PyObject* wallet, std::span<const Snapshot> snapshots,
+ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<const Snapshot> snapshots,
                          const RunState* resumed, DriveOptions options) {
+    const auto& [blueprint, written] = strategy;
     if (resumed) warn_each(doubts_about_seen(snapshots, resumed->last_bar));
     const Market market(snapshots);
-    auto run = value_or_spec_error(ResumableRun::create(spec.document, market, resumed), spec.written);
+    auto run = value_or_spec_error(ResumableRun::create(blueprint, market, resumed), written);
     const LentWallet lent(wallet);
     options.on_start = warning_of_doubts(market, lent);
     SnapshotSource bars(snapshots);
@@ -63,7 +62,7 @@ ResumableRun::Part drive(const StrategySpec& spec, PyObject* wallet, std::span<c
         PaperWallet account = *paper;
         auto part = interruptibly(
             bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); });
-        if (!part) raise_spec_error(part.error(), spec.written);
+        if (!part) raise_spec_error(part.error(), written);
         *paper = std::move(account);
         return std::move(*part);
     }
@@ -71,10 +70,12 @@ ResumableRun::Part drive(const StrategySpec& spec, PyObject* wallet, std::span<c
     lent.read();
     auto part = unlocked([&] { return std::move(run).drive(*lent, bars, options); });
     if (part) postpone_signals();
-    return value_or_spec_error(std::move(part), spec.written);
+    return value_or_spec_error(std::move(part), written);
 }
 
-Ref run_resumable(const StrategySpec& spec, Arguments& arguments) {
+}  // namespace
+
+Ref run_resumable(const Resumable& strategy, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
     const auto resumed = arguments.take<std::optional<RunState>>();
@@ -82,48 +83,47 @@ Ref run_resumable(const StrategySpec& spec, Arguments& arguments) {
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
     check(closeout);
     ResumableRun::Part part =
-        drive(spec, wallet, snapshots, resumed ? &*resumed : nullptr, {.closeout = closeout});
+        drive(strategy, wallet, snapshots, resumed ? &*resumed : nullptr, {.closeout = closeout});
     return tuple_of(new_object(std::move(part.report)), new_object(std::move(part.state)));
 }
 
-RunState warm_up(const StrategySpec& spec, Arguments& arguments) {
+RunState warm_up(const Resumable& strategy, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
     const auto resumed = arguments.take<std::optional<RunState>>();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
-    return drive(spec, wallet, snapshots, resumed ? &*resumed : nullptr, {.trades = false}).state;
+    return drive(strategy, wallet, snapshots, resumed ? &*resumed : nullptr, {.trades = false}).state;
 }
+
+namespace {
 
 constexpr std::string_view kWhatIsRestored =
     "\n\n`resume` puts the saved account into `wallet`: what was deposited or traded on it since is gone. Its settings\n"
     "and costs are not saved, so a new wallet needs them set anew. A call that fails or is interrupted leaves `wallet`\n"
     "as it was.\n\n"
     "A real account goes on from its venue: the state says which orders it tracks, and what was ordered since is found\n"
-    "there. So write the state to a file after each call, and before the first one that trades. Such a call takes some\n"
-    "seconds, and Ctrl-C does not end it: the next one raises it, before it trades.\n\n"
+    "there. So keep the state after each call, and before the first one that trades, in a new file that then takes the\n"
+    "place of the old one: then there always is a whole one. What a part buys has its stop at the venue from the next\n"
+    "part on. Such a call takes some seconds, and Ctrl-C does not end it: the next one raises it, before it trades.\n\n"
     "Never let two processes go on from one state at the same time: both would trade.";
 
 }  // namespace
 
-Functions resumable_run_methods() {
-    return {
-        method<"run_resumable", "wallet, snapshots, *, resume=None, flatten=False, hold=None, rebalance=False",
-               run_resumable>(
-            "Trade over the next bars of a run, and return the `RunReport` of these and the `RunState` to go on from:\n\n"
-            "    report, state = spec.run_resumable(wallet, today, resume=state)\n\n"
-            "All parts together trade as one run over all bars would. Pass each bar once, when it is finished:\n"
-            "`state.last_bar` tells the time of the last.\n\n"
-            "An instruction ends the part at its last close. `flatten=True` closes what the run holds.\n"
-            "`hold={\"BTC\": 0.5}` brings positions to as many units, negative for a short; 0 closes one.\n"
-            "`rebalance=True` has the strategy resize what it holds, but for what `hold` names; the orders fill on the\n"
-            "next bar. `snapshots` may be empty, to give an instruction between two bars: then all of it fills at once." +
-            std::string(kWhatIsRestored)),
-        method<"warm_up", "wallet, snapshots, *, resume=None", warm_up>(
-            "Take in bars that passed while a run was stopped, and return the `RunState` to go on from.\n\n"
-            "The strategy sees them but submits nothing: nobody could have traded at their prices. Orders that wait on\n"
-            "the account may still fill." +
-            std::string(kWhatIsRestored)),
-    };
-}
+const std::string run_resumable_prose =
+    "Trade over the next bars of a run, and return the `RunReport` of these and the `RunState` to go on from:\n\n"
+    "    report, state = strategy.run_resumable(wallet, today, resume=state)\n\n"
+    "All parts together trade as one run over all bars would. Bars are dicts from symbols to atoms or candles, also for a\n"
+    "strategy of one symbol. Pass each once, when it is finished: `state.last_bar` tells the time of the last.\n\n"
+    "An instruction ends the part at its last close. `flatten=True` closes what the run holds.\n"
+    "`hold={\"BTC\": 0.5}` brings positions to as many units, negative for a short; 0 closes one.\n"
+    "`rebalance=True` has the strategy resize what it holds, but for what `hold` names; the orders fill on the\n"
+    "next bar. `snapshots` may be empty, to give an instruction between two bars: then all of it fills at once." +
+    std::string(kWhatIsRestored);
+
+const std::string warm_up_prose =
+    "Take in bars that passed while a run was stopped, and return the `RunState` to go on from.\n\n"
+    "The strategy sees them but submits nothing: nobody could have traded at their prices. Orders that wait on\n"
+    "the account may still fill." +
+    std::string(kWhatIsRestored);
 
 }  // namespace torvex::python

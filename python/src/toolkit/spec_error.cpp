@@ -1,5 +1,4 @@
-// Faults of documents, as exceptions.
-#include "python/src/spec/documents.h"
+#include "python/src/toolkit/spec_error.h"
 
 namespace torvex::python {
 

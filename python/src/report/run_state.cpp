@@ -1,7 +1,7 @@
 // RunState: what a run needs to go on in another process.
 #include "evaluation/run_state.h"
 
-#include "python/src/spec/runs.h"
+#include "python/src/report/report_classes.h"
 #include "python/src/toolkit/hash.h"
 
 namespace torvex::python {
@@ -46,18 +46,21 @@ const ClassRow& class_row<RunState>() {
         .name = "RunState",
         .doc =
             "All that a run needs to go on where it stopped: what its strategy has seen and holds, and its account.\n\n"
-            "`StrategySpec.run_resumable` and `warm_up` return one, and take it as `resume`, in this process or in\n"
-            "another:\n\n"
+            "The methods `run_resumable` and `warm_up` of strategies return one, and take it as `resume`, in this process or\n"
+            "in another:\n\n"
             "    text = state.to_json()\n"
             "    state = RunState(text)\n\n"
-            "What the document says is not in it, nor are the settings and the costs of the account.",
+            "Its rules are not in it, nor are the settings and the costs of the account.",
         .constructor = constructor<"json", make>(),
         .methods = {method<"to_json", "", &RunState::write>(
                         "The state as JSON text, which the class reads back."),
                     method<"__reduce__", "", reduce>("How pickle rebuilds the state.")},
         .properties =
             {property<&RunState::format_version>("format_version", "The version of the saved form."),
-             property<&RunState::kind>("kind", "The kind of document that the state belongs to."),
+             property<&RunState::kind>(
+                 "kind",
+                 "The kind of strategy that the state belongs to, as documents have it: \"single\", \"pairs\", \"basket\", \"multi\"\n"
+                 "or \"portfolio\"."),
              property<&RunState::last_bar>(
                  "last_bar", "When the last bar with a time opened, in milliseconds since 1970, or None."),
              property<&RunState::bars_seen>("bars_seen", "How many bars all parts of the run have seen."),

@@ -1,0 +1,12 @@
+#include "evaluation/blueprint.h"
+
+namespace torvex {
+
+Blueprint blueprint_of(const StrategyDocument& document) {
+    return {.word = "document",
+            .kind = document.kind(),
+            .trades = document.trades(),
+            .build = [&](const SchemaPtr& columns, double equity) { return document.build(columns, equity); }};
+}
+
+}  // namespace torvex

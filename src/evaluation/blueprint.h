@@ -1,0 +1,23 @@
+// What the strategy of a run is built from: a document, or rules that were put together in Python.
+#pragma once
+
+#include <functional>
+#include <set>
+
+#include "spec/strategies/strategy_document.h"
+
+namespace torvex {
+
+// It lends what it was made of.
+struct Blueprint {
+    using Build = std::function<Result<std::unique_ptr<Strategy>>(const SchemaPtr& columns, double equity)>;
+
+    std::string_view word;  // for messages: "document"
+    DocumentKind kind;
+    std::set<std::string> trades;  // the symbols that the bars of a run have to carry
+    Build build;
+};
+
+Blueprint blueprint_of(const StrategyDocument& document);
+
+}  // namespace torvex
