@@ -35,7 +35,7 @@ Doubts doubts_about(const Ref& dates) {
 Doubts doubts_about_index(PyObject* rows) {
     const Ref index = attribute(rows, "index");
     Doubts doubts = doubts_about(index);
-    const bool has_times = !date_at(index, 0).empty() && PyObject_HasAttrString(index.get(), "asi8");
+    const bool has_times = !date_at(index, 0).empty() && PyObject_HasAttrString(index.get(), "tz_localize");
     if (!doubts.empty() || !has_times) return doubts;
     if (!says(index, "is_monotonic_increasing")) return {kFalling};
     if (!says(index, "is_unique")) return {"the index has a date twice: each of its rows counts"};
@@ -65,6 +65,7 @@ Doubts tried(auto look) {
 
 Doubts doubts_about_dates(PyObject* rows) {
     Doubts doubts = tried([&] { return doubts_about_index(rows); });
+    if (!PyDict_Check(rows) && !PyObject_HasAttrString(rows, "columns")) return doubts;
     for (const char* name : {"date", "Date", "time", "Time"}) {
         if (doubts.empty()) doubts = tried([&] { return doubts_about_column(rows, name); });
     }
