@@ -18,7 +18,7 @@ Doubts unread_rules(const BegunRun& run) {
     return doubts_about_reader("a rule of this strategy", reads & ~carried_beside_prices(run.market.bars()));
 }
 
-// A wallet can have costs for more symbols than a run has. It is odd where the run has some that they leave out.
+// A wallet can have costs for more symbols than a run has. It is odd where the run trades some that they leave out.
 Doubts misnamed_costs(const BegunRun& run) {
     if (!run.wallet) return {};
     const SymbolTable<TradingCosts>& costs = run.wallet->costs();
@@ -28,7 +28,7 @@ Doubts misnamed_costs(const BegunRun& run) {
         if (!std::ranges::count(series, symbol, &Market::Series::symbol)) without_bars.push_back(symbol.str());
     }
     for (const Market::Series& carried : series) {
-        if (!costs.find(carried.symbol)) free.push_back(carried.symbol.str());
+        if (run.strategy.trades(carried.symbol) && !costs.find(carried.symbol)) free.push_back(carried.symbol.str());
     }
     if (without_bars.empty() || free.empty()) return {};
     return {

@@ -163,6 +163,8 @@ def test_costs_that_are_never_charged():
     (told,) = warned(lambda: trade(["gold"], fee, bars()))
     assert "costs for `gold`, which the bars never carry, and none for `GOLD`" in told
     assert warned(lambda: trade(["GOLD", "TIN"], fee, bars())) == []
+    with_index = [{**bar, "INDEX": bar["GOLD"]} for bar in bars()]  # which is never traded
+    assert warned(lambda: trade(["GOLD", "TIN"], fee, with_index)) == []
 
     for call in (lambda: trade(["GOLD"], yearly, UNTIMED), lambda: run(snapshots=UNTIMED, margin_rate=0.05)):
         (told,) = warned(call)
