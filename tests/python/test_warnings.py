@@ -219,6 +219,7 @@ def test_symbols_that_the_bars_never_carry():
         (lambda: t.KrakenWallet("key", "secret"), "`KrakenWallet.mainnet(api_key, api_secret)`"),
         (lambda: Atom(Candle(1, 1, 1, 1, 1), time=pandas.Timestamp("2024-01-31")), "`int(stamp.timestamp() * 1000)`"),
         (lambda: PaperWallet(1000.0, bar_freq="daily"), '"1d" for daily bars'),
+        (lambda: t.fetch("binance", "BTCUSDT", "daily", since="1d ago"), 'daily bars are "1d"'),
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),
