@@ -180,6 +180,10 @@ def test_bars_that_a_state_has_seen():
         (told,) = warned(lambda: go_on(PaperWallet(1000.0), bars()[99:], resume=state))
         assert "has seen the bars up to 2024-01-03T04:00:00Z, and is given one of 2024-01-03T04:00:00Z" in told
         assert warned(lambda: go_on(PaperWallet(1000.0), bars()[100:], resume=state)) == []
+        # The bar of a day comes when the day has ended.
+        day = t.Snapshot()
+        day.push(("GOLD", "1d"), Atom(Candle(1, 1, 1, 1, 1), time=TIMES[97]))
+        assert warned(lambda: go_on(PaperWallet(1000.0), [day, *bars()[100:]], resume=state)) == []
 
 
 def test_a_warning_that_is_raised_leaves_the_account_alone():
