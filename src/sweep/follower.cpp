@@ -26,7 +26,8 @@ double price_of_share(const Fill& fill, double share, const TradingCosts& costs,
     const auto slipped = [&](double units) {
         return costs.slippage.adjust(1.0, units, fill.side, fill.kind, *candle);
     };
-    return fill.price * (std::max(slipped(share * fill.units), 0.0) / slipped(fill.units));
+    const double before = slipped(fill.units);
+    return before > 0.0 ? fill.price * (std::max(slipped(share * fill.units), 0.0) / before) : fill.price;
 }
 
 bool Follower::next() {
