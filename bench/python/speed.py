@@ -7,12 +7,15 @@ import ctypes
 import math
 import re
 import sys
+import warnings
 
 import numpy
 import pandas
 import ratio
 import torvex
 from ratio import compare
+
+warnings.simplefilter("ignore")  # runs of a single bar are odd on purpose
 
 ROWS = 1_000_000
 CALLS = 100_000

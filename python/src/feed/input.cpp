@@ -95,9 +95,11 @@ void CandleColumns::warn_of_columns() const {
               joined(absent, " and no "), joined(there, " and ")));
 }
 
+// Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
 void CandleColumns::warn_of_gaps() {
     if (!open_ && !high_ && !low_) return;
-    for (std::size_t at = 0; at < size(); at += kSlice) {
+    const std::size_t looked_at = std::min<std::size_t>(size(), 50'000);
+    for (std::size_t at = 0; at < looked_at; at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
         for (std::size_t row = 0; row < rows.size(); ++row) {
             const char* price = gap_in(rows[row]);
