@@ -226,12 +226,21 @@ double Clearing::position(const Symbol& symbol) const {
     return units;
 }
 
+const Flow* Clearing::standing(const Symbol& symbol) const {
+    if (const Flow* exchange = crossed.find(symbol)) return exchange;
+    const Flow* flow = waiting.find(symbol);
+    return flow && flow->stands ? flow : nullptr;
+}
+
 std::vector<FillShare> Clearing::update(const Snapshot& bar) {
     std::vector<FillShare> given;
-    for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
+    for (auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
-        const double price = candle && is_price(candle->open) ? candle->open : marks(symbol);
-        const Fill exchange = exchange_at(symbol, price);
+        if (!candle) {  // it waits for one, as an order of the account does
+            crossed[symbol] = std::move(flow);
+            continue;
+        }
+        const Fill exchange = exchange_at(symbol, is_price(candle->open) ? candle->open : marks(symbol));
         for (FillShare& part : give(*this, exchanged(flow), exchange)) {
             given.push_back(std::move(part));
         }

@@ -10,12 +10,14 @@ namespace {
 Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means) {
     const Ledger& ledger = clearing.ledgers[row];
     Purse purse{means.funds, means.equity, ledger.gross(clearing.marks)};
-    for (const auto& [symbol, flow] : clearing.waiting) {
-        if (clearing.requests[row].find(symbol)) continue;  // which replaces it
-        const double price = clearing.marks(symbol), held = ledger.position(symbol);
-        const double moved = flow.stands ? flow.delta_of(row) : 0.0;
-        purse.cash -= moved * price;
-        purse.gross += (std::fabs(held + moved) - std::fabs(held)) * price;
+    for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
+        for (const auto& [symbol, flow] : *flows) {
+            if (clearing.requests[row].find(symbol)) continue;  // which replaces it
+            const double price = clearing.marks(symbol), held = ledger.position(symbol);
+            const double moved = flow.stands ? flow.delta_of(row) : 0.0;
+            purse.cash -= moved * price;
+            purse.gross += (std::fabs(held + moved) - std::fabs(held)) * price;
+        }
     }
     return purse;
 }

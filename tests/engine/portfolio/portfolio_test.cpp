@@ -433,6 +433,15 @@ TEST(Portfolio, TakesWaitingRequestsAlong) {
     EXPECT_EQ(told(run(portfolio, std::span(bars).last(3), account)), "2: buy 10 BTC at 100, market 1");
 }
 
+// What the children trade with each other waits for a bar of its symbol, too.
+TEST(Portfolio, LetsNobodyTradeOnABarWithoutTheSymbol) {
+    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 110});
+    bars[2] = quotes({{eth, 50}});
+    const Child leaving{.name = "a", .enter_long = "10", .exit_long = "010"};
+    EXPECT_EQ(children_of(portfolio_of({leaving, {.name = "b", .enter_long = "010"}}), bars, 2000),
+              "1: a buys 10 BTC at 100; 3: a sells 10 BTC at 110, crossed; 3: b buys 10 BTC at 110, crossed");
+}
+
 TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
                                         {.name = "b", .enter_long = "0010"}});
