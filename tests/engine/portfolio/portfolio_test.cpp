@@ -442,6 +442,16 @@ TEST(Portfolio, LetsNobodyTradeOnABarWithoutTheSymbol) {
               "1: a buys 10 BTC at 100; 3: a sells 10 BTC at 110, crossed; 3: b buys 10 BTC at 110, crossed");
 }
 
+// A rebalance makes positions smaller, and one of them is to be left once its symbol has a bar.
+TEST(Portfolio, LosesNoExitThatWaitsWhileItRebalances) {
+    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200, 200});
+    bars[3] = quotes({{eth, 50}});
+    const Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010"}, {.name = "b", .symbol = eth}},
+                     {.rebalance = signal("00010")});
+    EXPECT_EQ(children_of(portfolio, bars, 2000), "1: a buys 10 BTC at 100; 4: a sells 10 BTC at 200");
+}
+
 TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
                                         {.name = "b", .enter_long = "0010"}});
