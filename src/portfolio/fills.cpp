@@ -308,6 +308,7 @@ std::vector<FillShare> Clearing::claim_strays() {
 }
 
 std::vector<FillShare> Clearing::close_out() {
+    crossed.clear();  // as the account drops its orders
     std::set<Symbol> held;
     for (const Ledger& ledger : ledgers) {
         for (const auto& entry : ledger.positions) held.insert(entry.first);

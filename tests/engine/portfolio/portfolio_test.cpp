@@ -99,6 +99,17 @@ TEST(Portfolio, EndsWhatItsChildrenHoldAgainstEachOther) {
     EXPECT_EQ(report.equity_curve.back(), 2994);
 }
 
+// A closeout drops what has been asked for on its bar, whoever would have filled it.
+TEST(Portfolio, OpensNothingAfterItsEnd) {
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "010"}, {.name = "b", .enter_short = "010"}});
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100});
+    SnapshotSource source(bars);
+    drive(portfolio, source, account, {.closeout = {.flattens = true}});
+    EXPECT_EQ(told(*run(portfolio, bars, account).attribution), "");
+}
+
 // What a closeout opens while no child holds any is nobody's, and no child pays for its end.
 TEST(Portfolio, KeepsWhatNoChildHoldsApart) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "0010"}, {.name = "b"}});
