@@ -320,6 +320,22 @@ TEST(Portfolio, ReportsWhatItsChildrenWereRefused) {
     EXPECT_NE(refusals({child}), "");
 }
 
+// The account has grown too small for the short that one wants, and what it does fill is another's exit.
+TEST(Portfolio, TellsWhoGetsNothingOfAFill) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
+                                        {.name = "b", .enter_short = "0010"},
+                                        {.name = "c", .enter_short = "10", .symbol = eth}});
+    std::vector<Snapshot> bars;
+    for (const double price : {50, 50, 100, 100}) bars.push_back(quotes({{btc, 100}, {eth, price}}));
+    PaperWallet account(3000);
+    const RunReport report = run(portfolio, bars, account);
+    EXPECT_EQ(told(*report.attribution),
+              "1: c sells 20 ETH at 50; 1: a buys 5 BTC at 100; 3: a sells 5 BTC at 100");
+    ASSERT_EQ(report.rejections.size(), 1u);
+    EXPECT_EQ(report.rejections[0].bar, 3u);
+    EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
+}
+
 // As each would alone, though their positions are one on the account.
 TEST(Portfolio, LetsEachChildOutAtItsOwnLevel) {
     const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 95},
