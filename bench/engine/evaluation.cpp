@@ -25,7 +25,7 @@ void run_in_parts(const StrategyDocument& document, std::span<const Snapshot> ba
         const Market market(bars.subspan(from, length));
         PaperWallet account(10'000.0);
         SnapshotSource source(market.bars());
-        ResumableRun run = *ResumableRun::create(document, market, state ? &*state : nullptr);
+        ResumableRun run = *ResumableRun::create(blueprint_of(document), market, state ? &*state : nullptr);
         state = std::move(run).drive(account, source)->state;
     }
 }

@@ -50,12 +50,16 @@ SchemaPtr with_saved_columns(const Schema& own, const Json& strategy) {
 
 // ----------------------------------------------------------------------------------------------------------
 
+// The bar of a day may come after those of its hours, though it opened before them.
 std::optional<std::int64_t> last_time(std::span<const Snapshot> bars) {
+    std::optional<std::int64_t> last;
     for (const Snapshot& bar : bars | std::views::reverse) {
         const Atom* timed = bar.timed_atom();
-        if (timed && timed->time) return timed->time->milliseconds;
+        if (!timed || !timed->time) continue;
+        if (last && timed->time->milliseconds <= *last) break;
+        last = timed->time->milliseconds;
     }
-    return {};
+    return last;
 }
 
 // Ends the run on its account, in whichever way it comes to an end.
@@ -135,7 +139,7 @@ RunState ResumableRun::state(const Wallet& account) const {
     const RunState before = resumed_ ? *resumed_ : RunState();
     const std::optional<std::int64_t> last_bar = last_time(market_.bars());
     return {.kind = std::string(kind_name(blueprint_.kind)),
-            .last_bar = last_bar ? last_bar : before.last_bar,
+            .last_bar = std::max(last_bar, before.last_bar),
             .bars_seen = before.bars_seen + market_.bars().size(),
             .strategy = with_columns(strategy_->save_state(), *columns_),
             .wallet = account.snapshot_state()};

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "market/frequency.h"
 
 namespace torvex {
 namespace {
@@ -18,7 +19,7 @@ Doubts unread_rules(const BegunRun& run) {
     return doubts_about_reader("a rule of this strategy", reads & ~carried_beside_prices(run.market.bars()));
 }
 
-// A wallet can have costs for more symbols than a run has. It is odd where the run has some that they leave out.
+// A wallet can have costs for more symbols than a run has. It is odd where the run trades some that they leave out.
 Doubts misnamed_costs(const BegunRun& run) {
     if (!run.wallet) return {};
     const SymbolTable<TradingCosts>& costs = run.wallet->costs();
@@ -28,7 +29,8 @@ Doubts misnamed_costs(const BegunRun& run) {
         if (!std::ranges::count(series, symbol, &Market::Series::symbol)) without_bars.push_back(symbol.str());
     }
     for (const Market::Series& carried : series) {
-        if (!costs.find(carried.symbol)) free.push_back(carried.symbol.str());
+        const bool is_free = run.strategy.trades(carried.symbol) && !costs.find(carried.symbol);
+        if (is_free) free.push_back(carried.symbol.str());
     }
     if (without_bars.empty() || free.empty()) return {};
     return {
@@ -47,6 +49,14 @@ Doubts untimed_costs(const BegunRun& run) {
     return {
         "the wallet charges by the year for what is held or borrowed, and the bars have no times: it charges nothing. "
         "`bar_freq` tells it how long a bar is, as in `PaperWallet(10_000.0, bar_freq=\"1d\")`"};
+}
+
+// A day's bar may come when the day has ended, after those of its hours.
+bool spans(const Snapshot::Entry& bar, std::int64_t time) {
+    if (!bar.stream) return false;
+    const Result<Frequency> cadence = Frequency::from_str(bar.stream->str());
+    const std::int64_t passed = time - bar.atom.time->milliseconds;
+    return cadence && 0 < passed && passed < static_cast<std::int64_t>(cadence->seconds() * 1000);
 }
 
 constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules, misnamed_costs, untimed_costs};
@@ -96,13 +106,14 @@ Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks) {
 
 Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int64_t> last_bar) {
     for (const Snapshot& bar : bars) {
-        const Atom* timed = bar.timed_atom();
-        if (!last_bar || !timed || !timed->time) continue;
-        if (timed->time->milliseconds > *last_bar) return {};
+        const auto timed = std::ranges::find_if(
+            bar.entries(), [](const Snapshot::Entry& entry) { return entry.atom.time.has_value(); });
+        if (!last_bar || timed == bar.entries().end() || spans(*timed, *last_bar)) continue;
+        if (timed->atom.time->milliseconds > *last_bar) return {};
         return {fill(
             "the state has seen the bars up to {}, and is given one of {}: it counts again, and may trade again. "
             "`state.last_bar` tells where to go on",
-            Timestamp{*last_bar}.as_text(), timed->time->as_text())};
+            Timestamp{*last_bar}.as_text(), timed->atom.time->as_text())};
     }
     return {};
 }

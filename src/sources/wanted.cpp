@@ -95,8 +95,11 @@ Result<sys_days> parse_date(std::string_view token, sys_days today) {
 
 Result<Wanted> Wanted::from_words(std::string_view symbol, std::string_view interval, std::string_view since,
                                   std::optional<std::string_view> until) {
-    const auto cadence = parse_interval(interval);
-    if (!cadence) return std::unexpected(cadence.error());
+    auto cadence = parse_interval(interval);
+    if (!cadence) {
+        return std::unexpected(
+            std::move(cadence.error()).noting("daily bars are \"1d\", hourly ones \"1h\", and monthly ones \"1M\""));
+    }
     const auto today = std::chrono::floor<days>(std::chrono::system_clock::now());
     const auto first = parse_date(since, today);
     if (!first) return std::unexpected(first.error());

@@ -55,11 +55,12 @@ void Composite::follow(const Stretch& run) {
     for (const auto& [symbol, units] : run.held) leading[symbol].units = units;
     const double share = turn_to(leading, run.initial_equity);
 
-    Follower account(costs_, share, run.equity, run.fills, run.first_bar);
+    Follower account(market_, costs_, share, run.equity, run.fills, run.first_bar);
     for (; account.next(); ++next_bar_) {
-        for (const auto& [bar, fill] : account.fills()) {
+        for (auto [bar, fill] : account.fills()) {
             Held& position = leading[fill.symbol];
             position.move(fill.signed_units());
+            fill.price = price_of_share(fill, account.share(), *costs_.find(fill.symbol), market_.bars()[bar]);
             trade(fill, account.share() * position.units);
         }
         worth_ = account.worth();

@@ -108,19 +108,21 @@ def test_a_venue_that_does_not_answer_raises_where_something_was_asked_for():
     assert run.stdout == "the live venue could not carry out the operation\n", run.stderr
 
 
-def test_a_program_that_is_told_to_stop_trades_no_more(tmp_path):
+@pytest.mark.parametrize("then", ["pass", 'wallet.set("BTC-USDT-SWAP", "buy", 1.0)'])
+def test_a_program_that_is_told_to_stop_trades_no_more(tmp_path, then):
     # A service that trades once a bar. Its `finally` leaves the market as it ends.
-    code = """
+    code = f"""
         import signal, sys, torvex
         signal.signal(signal.SIGTERM, lambda *_: sys.exit(3))
         wallet = torvex.OkxWallet.demo("key", "hidden", "phrase")
-        never = torvex.load_spec("{root: BTC-USDT-SWAP, long: {enter: !lt {lhs: close, rhs: 0}}}")
+        never = torvex.load_spec("{{root: BTC-USDT-SWAP, long: {{enter: !lt {{lhs: close, rhs: 0}}}}}}")
         state = None
         try:
             while True:
-                bar = {"BTC-USDT-SWAP": torvex.Candle(100, 100, 100, 100, 1)}
+                bar = {{"BTC-USDT-SWAP": torvex.Candle(100, 100, 100, 100, 1)}}
                 report, state = never.run_resumable(wallet, [bar], resume=state)
                 print(state.bars_seen, "bars")
+                if state.bars_seen == 2: {then}
         finally:
             report, state = never.run_resumable(wallet, [], resume=state, flatten=True)
             print("left after", state.bars_seen)

@@ -9,7 +9,7 @@ from samples import CANDLES, SNAPSHOTS
 from test_feed import CONSTRUCTORS
 from test_spec_of_many import NAMES, basket, multi, pairs, portfolio, single, walks
 from torvex import Atom, Candle, MultiAssetStrategy, MultiIndicator, OkxWallet, PairsStrategy, PaperWallet, Portfolio
-from torvex import RunState, Signal, SpecError, Strategy, close, load_spec, pick, sma
+from torvex import RunState, Signal, Snapshot, SpecError, Strategy, close, load_spec, pick, sma
 
 HOUR = 3_600_000
 TREND = load_spec("!ma_crossover {root: BTC, fast: 2, slow: 4}")
@@ -43,6 +43,16 @@ def test_parts_in_new_processes_trade_like_the_whole_run():
     assert (state, hash(state)) == (last, hash(last))
     assert (state.bars_seen, state.last_bar) == (60, 59 * HOUR)
     assert outcome(TREND.run(account(), WAVES)) == outcome(whole)
+
+
+@pytest.mark.parametrize("cut", [24, 25])
+def test_the_bar_of_a_day_does_not_hide_its_hours(cut):
+    """It opened before them. Who goes on from there would feed them twice."""
+    hours = [Snapshot({("BTC", "1h"): Atom(Candle(*[10] * 5), time=hour * HOUR)}) for hour in range(24)]
+    rows = [*hours, Snapshot({("BTC", "1d"): Atom(Candle(*[10] * 5), time=0)})]
+    _, state = TREND.run_resumable(account(), rows[:cut])
+    _, state = TREND.run_resumable(account(), rows[cut:], resume=state)
+    assert state.last_bar == 23 * HOUR
 
 
 def in_parts(make, bars, seed):

@@ -163,6 +163,8 @@ def test_costs_that_are_never_charged():
     (told,) = warned(lambda: trade(["gold"], fee, bars()))
     assert "costs for `gold`, which the bars never carry, and none for `GOLD`" in told
     assert warned(lambda: trade(["GOLD", "TIN"], fee, bars())) == []
+    with_index = [{**bar, "INDEX": bar["GOLD"]} for bar in bars()]  # which is never traded
+    assert warned(lambda: trade(["GOLD", "TIN"], fee, with_index)) == []
 
     for call in (lambda: trade(["GOLD"], yearly, UNTIMED), lambda: run(snapshots=UNTIMED, margin_rate=0.05)):
         (told,) = warned(call)
@@ -178,6 +180,10 @@ def test_bars_that_a_state_has_seen():
         (told,) = warned(lambda: go_on(PaperWallet(1000.0), bars()[99:], resume=state))
         assert "has seen the bars up to 2024-01-03T04:00:00Z, and is given one of 2024-01-03T04:00:00Z" in told
         assert warned(lambda: go_on(PaperWallet(1000.0), bars()[100:], resume=state)) == []
+        # The bar of a day comes when the day has ended.
+        day = t.Snapshot()
+        day.push(("GOLD", "1d"), Atom(Candle(1, 1, 1, 1, 1), time=TIMES[97]))
+        assert warned(lambda: go_on(PaperWallet(1000.0), [day, *bars()[100:]], resume=state)) == []
 
 
 def test_a_warning_that_is_raised_leaves_the_account_alone():
@@ -217,6 +223,7 @@ def test_symbols_that_the_bars_never_carry():
         (lambda: t.KrakenWallet("key", "secret"), "`KrakenWallet.mainnet(api_key, api_secret)`"),
         (lambda: Atom(Candle(1, 1, 1, 1, 1), time=pandas.Timestamp("2024-01-31")), "`int(stamp.timestamp() * 1000)`"),
         (lambda: PaperWallet(1000.0, bar_freq="daily"), '"1d" for daily bars'),
+        (lambda: t.fetch("binance", "BTCUSDT", "daily", since="1d ago"), 'daily bars are "1d"'),
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),

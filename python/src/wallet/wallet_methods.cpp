@@ -15,6 +15,12 @@ auto on(const Wallet& wallet, auto action) {
     return result;
 }
 
+// For what may open a position: a program that was told to end sends no such order any more.
+auto trade_on(const Wallet& wallet, auto action) {
+    if (typeid(wallet) != typeid(PaperWallet)) raise_postponed();
+    return on(wallet, action);
+}
+
 void check(const Refusable& cancelled) {
     if (!cancelled) raise(PyExc_ValueError, text(cancelled.error()));
 }
@@ -40,12 +46,12 @@ Submission set(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const Side side = parse_side(arguments.take<std::string_view>());
     const Size size = coerce_size(arguments.take_object());
-    return on(wallet, [&] { return wallet.set(symbol, side, size); });
+    return trade_on(wallet, [&] { return wallet.set(symbol, side, size); });
 }
 Submission set_position(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto target = arguments.take<double>();
-    return on(wallet, [&] { return wallet.set_position({symbol, target}); });
+    return trade_on(wallet, [&] { return wallet.set_position({symbol, target}); });
 }
 Submission close(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
@@ -64,7 +70,7 @@ Submission set_limit(Wallet& wallet, Arguments& arguments) {
     const auto limit = arguments.take<double>();
     const Side side = parse_side(side_text);
     const Size amount = coerce_size(size);
-    return on(wallet, [&] { return wallet.set_limit(symbol, side, amount, limit); });
+    return trade_on(wallet, [&] { return wallet.set_limit(symbol, side, amount, limit); });
 }
 
 void cancel(Wallet& wallet, Arguments& arguments) {

@@ -111,10 +111,13 @@ TEST(WalkForward, IsWhatAnAccountWouldHaveThatTradedItsFills) {
     trials.account.cash = 1000;
     trials.account.costs.commission.default_model = FixedCommission{3};
     expect_books({100, 20}, 1e-3);
+    trials.account.costs.slippage.default_model = VolumeParticipationSlippage{0.0005, {}, {}};
+    expect_books({100, 20}, 1e-3);
 }
 
-// The run has become rich before the first fold, and hardly feels a fee there. Whoever starts there does.
-TEST(WalkForward, PaysFixedFeesInFull) {
+// The run has become rich before the first fold. It hardly feels a fee there, and its orders are large for their bars.
+// For whoever starts there neither is so.
+void expect_costs_of_a_beginner(const CostConfig& costs) {
     std::vector<Snapshot> bars;
     for (int day = -150; day < 0; ++day) {
         const double price = 100.0 * std::pow(1.03, day);
@@ -124,7 +127,7 @@ TEST(WalkForward, PaysFixedFeesInFull) {
     bars.insert(bars.end(), after.begin(), after.end());
     Trials trials = trials_over(bars, {{"FAST", 2}, {"SLOW", 6}}, both_sides);
     trials.account.cash = 1000;
-    trials.account.costs.commission.default_model = FixedCommission{3};
+    trials.account.costs = costs;
     const WalkForward walk = walked(trials, by_sharpe, {150, 100});
 
     const std::uint64_t ready = walk.folds[0].range.out_of_sample.start - 6;
@@ -137,6 +140,13 @@ TEST(WalkForward, PaysFixedFeesInFull) {
     const std::uint64_t first = walk.folds[0].range.out_of_sample.size();
     EXPECT_NEAR(1.0 + *(*walk.folds[0].out_of_sample[0])["returns.total"],
                 account.equity_curve[first + 5] / 1000.0, 0.01);
+}
+TEST(WalkForward, PaysWhatItsOwnTradesCost) {
+    CostConfig fee, impact;
+    fee.commission.default_model = FixedCommission{3};
+    impact.slippage.default_model = VolumeParticipationSlippage{0.0005, {}, {}};
+    expect_costs_of_a_beginner(fee);
+    expect_costs_of_a_beginner(impact);
 }
 
 TEST(WalkForward, WithoutARankingTakesTheFirstPoint) {
