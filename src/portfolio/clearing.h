@@ -63,7 +63,7 @@ struct Clearing {
     Marks marks;
     OrderId next_id;
     SymbolTable<Flow> waiting;               // for an answer of the account
-    SymbolTable<Flow> crossed;               // for the next open, between the children alone
+    SymbolTable<Flow> crossed;               // for the symbol's next open, between the children alone
     Owners stop_owners, take_profit_owners;  // whose triggers rest on the account
     std::vector<ChildRejection> rejections;  // to be handed over
     std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
@@ -84,6 +84,9 @@ struct Clearing {
     // What a child holds once it has traded with its siblings. They do so at the next open, and so before
     // anything that fills within the bar, although the price is known only when the bar is taken in.
     double position(std::size_t row, const Symbol& symbol) const;
+
+    // What the children have asked for of a symbol that has had no bar since.
+    const Flow* standing(const Symbol& symbol) const;
 
     // --- what the children ask for on a bar: requests.cpp ---
     Submission ask(std::size_t row, const Symbol& symbol, Side side, Size size);

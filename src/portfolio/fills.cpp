@@ -80,6 +80,15 @@ Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     return parts;
 }
 
+// An order that the account has cut is filled, but not for everyone.
+void tell_who_got_nothing(Clearing& clearing, const Flow& flow, const Moves& parts) {
+    for (const auto& [row, asked, id] : flow.moves) {
+        const auto has_traded = [&](const Flow::Move& part) { return part.row == row && !is_flat(part.delta); };
+        if (!is_flat(asked) && std::ranges::none_of(parts, has_traded))
+            clearing.reject(row, id, flow.symbol, WalletError::exposure_limit);
+    }
+}
+
 // What the children can trade with each other: as much as the side with the smaller demand wants.
 Moves exchanged(const Flow& flow) {
     const double bought = sum(flow.moves, traded_on(Side::buy)), sold = sum(flow.moves, traded_on(Side::sell));
@@ -226,12 +235,21 @@ double Clearing::position(const Symbol& symbol) const {
     return units;
 }
 
+const Flow* Clearing::standing(const Symbol& symbol) const {
+    if (const Flow* exchange = crossed.find(symbol)) return exchange;
+    const Flow* flow = waiting.find(symbol);
+    return flow && flow->stands ? flow : nullptr;
+}
+
 std::vector<FillShare> Clearing::update(const Snapshot& bar) {
     std::vector<FillShare> given;
-    for (const auto& [symbol, flow] : std::exchange(crossed, {})) {
+    for (auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
-        const double price = candle && is_price(candle->open) ? candle->open : marks(symbol);
-        const Fill exchange = exchange_at(symbol, price);
+        if (!candle) {  // it waits for one, as an order of the account does
+            crossed[symbol] = std::move(flow);
+            continue;
+        }
+        const Fill exchange = exchange_at(symbol, is_price(candle->open) ? candle->open : marks(symbol));
         for (FillShare& part : give(*this, exchanged(flow), exchange)) {
             given.push_back(std::move(part));
         }
@@ -299,6 +317,7 @@ std::vector<FillShare> Clearing::claim_strays() {
 }
 
 std::vector<FillShare> Clearing::close_out() {
+    crossed.clear();  // as the account drops its orders
     std::set<Symbol> held;
     for (const Ledger& ledger : ledgers) {
         for (const auto& entry : ledger.positions) held.insert(entry.first);
@@ -317,7 +336,8 @@ std::vector<FillShare> Clearing::close_out() {
 std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     const Symbol& symbol = fill.symbol;
     Moves parts;
-    if (const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind)) {
+    const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind);
+    if (flow) {
         parts = parts_of(*this, *flow, fill);
     } else if (const std::uint64_t* owner = part_owner(*this, fill.id)) {
         parts.push_back({*owner, fill.signed_units(), next_id.take()});
@@ -327,6 +347,7 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
         parts = close_all(*this, fill);
     }
     share_rest(*this, fill, parts);
+    if (flow && fill.units < fill.requested_units) tell_who_got_nothing(*this, *flow, parts);
     return give(*this, parts, fill);
 }
 

@@ -48,8 +48,8 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
     }
     for (auto& [symbol, net] : nets) {
         // An order that still waits for a bar is replaced, but not what siblings have asked for with it.
-        const Flow* replaced = clearing.waiting.find(symbol);
-        if (!replaced || !replaced->stands) continue;
+        const Flow* replaced = clearing.standing(symbol);
+        if (!replaced) continue;
         for (const Flow::Move& move : replaced->moves) {
             if (std::ranges::find(net.flow.moves, move.row, &Flow::Move::row) == net.flow.moves.end())
                 net.add(move);
@@ -123,6 +123,7 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
             if (replaced->order) account.cancel(*replaced->order);
             waiting.erase(flow.symbol);
         }
+        crossed.erase(flow.symbol);
         if (net->is_crossed()) {
             crossed[flow.symbol] = std::move(flow);
         } else if (const Submission order = send(account, *net, marks(flow.symbol), equity, is_tight)) {

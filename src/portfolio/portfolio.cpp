@@ -154,7 +154,10 @@ void Portfolio::deliver_rejections() {
     }
 }
 
-void Portfolio::on_fill(const Fill& fill) { deliver(clearing_.on_fill(fill), false); }
+void Portfolio::on_fill(const Fill& fill) {
+    deliver(clearing_.on_fill(fill), false);
+    deliver_rejections();
+}
 
 void Portfolio::on_reject(const Rejection& rejection) {
     if (!clearing_.on_reject(rejection)) rejections_.push_back(rejection);

@@ -10,12 +10,14 @@ namespace {
 Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means) {
     const Ledger& ledger = clearing.ledgers[row];
     Purse purse{means.funds, means.equity, ledger.gross(clearing.marks)};
-    for (const auto& [symbol, flow] : clearing.waiting) {
-        if (clearing.requests[row].find(symbol)) continue;  // which replaces it
-        const double price = clearing.marks(symbol), held = ledger.position(symbol);
-        const double moved = flow.stands ? flow.delta_of(row) : 0.0;
-        purse.cash -= moved * price;
-        purse.gross += (std::fabs(held + moved) - std::fabs(held)) * price;
+    for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
+        for (const auto& [symbol, flow] : *flows) {
+            if (clearing.requests[row].find(symbol)) continue;  // which replaces it
+            const double price = clearing.marks(symbol), held = ledger.position(symbol);
+            const double moved = flow.stands ? flow.delta_of(row) : 0.0;
+            purse.cash -= moved * price;
+            purse.gross += (std::fabs(held + moved) - std::fabs(held)) * price;
+        }
     }
     return purse;
 }
@@ -58,11 +60,15 @@ Submission Clearing::ask(std::size_t row, const Symbol& symbol, Side side, Size 
 }
 
 void Clearing::scale_down(std::size_t row, const Units& most) {
-    if (Request* request = requests[row].find(most.symbol)) {
-        request->most = std::fabs(most.units);
-    } else {
-        ask(row, most.symbol, most.units < 0.0 ? Side::sell : Side::buy, Size::units(most.units));
+    const Symbol& symbol = most.symbol;
+    if (!requests[row].find(symbol)) {
+        // What it has asked for before and still waits for a bar is asked for anew: a way out must not get lost.
+        const Flow* waits = standing(symbol);
+        const double moved = waits ? waits->delta_of(row) : 0.0;
+        const double target = moved == 0.0 ? most.units : ledgers[row].position(symbol) + moved;
+        ask(row, symbol, target < 0.0 ? Side::sell : Side::buy, Size::units(target));
     }
+    if (Request* request = requests[row].find(symbol)) request->most = std::fabs(most.units);
 }
 
 void Clearing::settle_requests(std::size_t row, const Wallet& account) {

@@ -99,6 +99,17 @@ TEST(Portfolio, EndsWhatItsChildrenHoldAgainstEachOther) {
     EXPECT_EQ(report.equity_curve.back(), 2994);
 }
 
+// A closeout drops what has been asked for on its bar, whoever would have filled it.
+TEST(Portfolio, OpensNothingAfterItsEnd) {
+    Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "010"}, {.name = "b", .enter_short = "010"}});
+    PaperWallet account(2000);
+    const std::vector<Snapshot> bars = bars_of(btc, {100, 100});
+    SnapshotSource source(bars);
+    drive(portfolio, source, account, {.closeout = {.flattens = true}});
+    EXPECT_EQ(told(*run(portfolio, bars, account).attribution), "");
+}
+
 // What a closeout opens while no child holds any is nobody's, and no child pays for its end.
 TEST(Portfolio, KeepsWhatNoChildHoldsApart) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "0010"}, {.name = "b"}});
@@ -309,6 +320,22 @@ TEST(Portfolio, ReportsWhatItsChildrenWereRefused) {
     EXPECT_NE(refusals({child}), "");
 }
 
+// The account has grown too small for the short that one wants, and what it does fill is another's exit.
+TEST(Portfolio, TellsWhoGetsNothingOfAFill) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
+                                        {.name = "b", .enter_short = "0010"},
+                                        {.name = "c", .enter_short = "10", .symbol = eth}});
+    std::vector<Snapshot> bars;
+    for (const double price : {50, 50, 100, 100}) bars.push_back(quotes({{btc, 100}, {eth, price}}));
+    PaperWallet account(3000);
+    const RunReport report = run(portfolio, bars, account);
+    EXPECT_EQ(told(*report.attribution),
+              "1: c sells 20 ETH at 50; 1: a buys 5 BTC at 100; 3: a sells 5 BTC at 100");
+    ASSERT_EQ(report.rejections.size(), 1u);
+    EXPECT_EQ(report.rejections[0].bar, 3u);
+    EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
+}
+
 // As each would alone, though their positions are one on the account.
 TEST(Portfolio, LetsEachChildOutAtItsOwnLevel) {
     const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 95},
@@ -431,6 +458,25 @@ TEST(Portfolio, TakesWaitingRequestsAlong) {
     account.flatten();
     std::swap(bars[1], bars[2]);
     EXPECT_EQ(told(run(portfolio, std::span(bars).last(3), account)), "2: buy 10 BTC at 100, market 1");
+}
+
+// What the children trade with each other waits for a bar of its symbol, too.
+TEST(Portfolio, LetsNobodyTradeOnABarWithoutTheSymbol) {
+    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 110});
+    bars[2] = quotes({{eth, 50}});
+    const Child leaving{.name = "a", .enter_long = "10", .exit_long = "010"};
+    EXPECT_EQ(children_of(portfolio_of({leaving, {.name = "b", .enter_long = "010"}}), bars, 2000),
+              "1: a buys 10 BTC at 100; 3: a sells 10 BTC at 110, crossed; 3: b buys 10 BTC at 110, crossed");
+}
+
+// A rebalance makes positions smaller, and one of them is to be left once its symbol has a bar.
+TEST(Portfolio, LosesNoExitThatWaitsWhileItRebalances) {
+    std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200, 200});
+    bars[3] = quotes({{eth, 50}});
+    const Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010"}, {.name = "b", .symbol = eth}},
+                     {.rebalance = signal("00010")});
+    EXPECT_EQ(children_of(portfolio, bars, 2000), "1: a buys 10 BTC at 100; 4: a sells 10 BTC at 200");
 }
 
 TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
