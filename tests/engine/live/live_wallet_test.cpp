@@ -301,6 +301,38 @@ TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
     }
 }
 
+// Its fate can become known on a bar on which the account can't be read, and so nothing is ordered.
+TEST_P(LiveWallets, OrderAnewThoughTheAccountCannotBeReadAtFirst) {
+    enum { healthy, dead, without_balances } state = healthy;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) -> http::Response {
+        const bool asks_balances = request.address.contains("alance") || request.address.contains("/accounts");
+        if (state == dead || (state == without_balances && asks_balances)) return {.status = 502, .body = "no"};
+        return GetParam().server(exchange, request);
+    };
+    Marketplace market(venue);
+    market.exchange.parts = 0;
+    LiveWallet wallet = market.open();
+    const auto next_bar = [&] {
+        market.network.pass(60'000);
+        return told(wallet.advance(market.bars())).substr(0, 5);
+    };
+    wallet.begin_run({});
+    next_bar();
+    wallet.set_position({coin, 1});
+    for (const double target : {3.0, 0.0}) {
+        EXPECT_EQ(next_bar(), target > 0 ? "buy 1" : "");
+        state = dead;
+        EXPECT_TRUE(wallet.set_position({coin, target}));
+        state = without_balances;
+        EXPECT_EQ(next_bar(), "");
+        EXPECT_TRUE(wallet.take_rejections().empty());
+        state = healthy;
+        EXPECT_EQ(next_bar(), target > 0 ? "buy 2" : "sell ");
+        EXPECT_NEAR(market.exchange.positions[coin], target, 1e-9);
+    }
+}
+
 // Whoever ends the program then would not know what he owns.
 TEST_P(LiveWallets, WaitForTheFateOfAnOrderThoughTheProgramIsToEnd) {
     feed(100);
