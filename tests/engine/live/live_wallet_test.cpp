@@ -551,6 +551,23 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
 }
 
+// It holds the coins, and in a run it could sell those of the user after that.
+TEST_P(LiveWallets, SellWhatALimitWasToSell) {
+    if (!GetParam().is_spot) return;
+    exchange.trade_as_user(coin, 3);
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 4});
+    wallet.set_limit(coin, Side::buy, Size::units(1), 105);
+    wallet.set_position({coin, 2});
+    feed(106);
+    EXPECT_NEAR(exchange.positions[coin], 5, 1e-9);
+    wallet.end_run();
+    wallet.set_limit(coin, Side::buy, Size::units(0), 110);
+    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+}
+
 TEST_P(LiveWallets, CancelWhateverRests) {
     feed(100);
     wallet.set_position({coin, 2});
