@@ -446,6 +446,21 @@ TEST_P(LiveWallets, SpendNoMoreThanThereIs) {
     }
 }
 
+TEST_P(LiveWallets, CarryNoMoreThanTheirMoneyWhereAPositionTurnsRound) {
+    if (GetParam().is_spot) return;
+    const Size all = Size::value_fraction(1.0);
+    wallet.begin_run({});
+    feed(100);
+    wallet.set(coin, Side::buy, all);
+    feed(100);
+    wallet.gather_orders({});
+    wallet.set(market.symbol(1), Side::sell, all);
+    wallet.set(coin, Side::sell, all);
+    wallet.send_orders();
+    EXPECT_NEAR(exchange.positions[market.symbol(1)], -999, 1);
+    EXPECT_NEAR(exchange.positions[coin], 0, 1);
+}
+
 // By hand, and through another program.
 TEST_P(LiveWallets, TellFillsOfOrdersThatWerePlacedElsewhere) {
     feed(100);
