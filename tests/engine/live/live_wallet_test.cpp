@@ -613,6 +613,24 @@ TEST_P(LiveWallets, GuardNoPositionByTheStopsOfTheOneBefore) {
     }
 }
 
+// It is known only later that the position has turned round. By then its old stop would end it at once.
+TEST_P(LiveWallets, GuardNoShortByTheStopOfALong) {
+    if (GetParam().is_spot) return;
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    feed(100);
+    market.network.is_unanswered = [is_on = false](const http::Request& request) mutable {
+        return is_on |= request.body.contains("optimal_limit_ioc");
+    };
+    EXPECT_TRUE(wallet.set_position({coin, -3}));
+    market.network.is_unanswered = {};
+    for (int bar = 0; bar < 2; ++bar) feed(100);
+    EXPECT_NEAR(exchange.positions[coin], -3, 1e-9);
+    EXPECT_EQ(resting(), "");
+}
+
 // Yesterday's close may be beyond a stop that the market has not reached.
 TEST_P(LiveWallets, LeaveByThePriceOfTheVenueAndNotByOneThatWasFed) {
     feed(100);
