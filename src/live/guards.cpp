@@ -64,8 +64,11 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
     }
 
     std::optional<Guard>& guard = state().guards[symbol].of(kind);
-    const bool is_new = !guard || !is_near(guard->trigger, grid->on_tick(trigger)) || guard->size != size;
+    const double held = own(symbol);
+    const bool is_new = !guard || !is_near(guard->trigger, grid->on_tick(trigger)) || guard->size != size ||
+                        !guard->is_for(held);
     if (is_new) guard = Guard{grid->on_tick(trigger), size, id};
+    if (!is_held_back(symbol)) guard->side = held > 0.0 ? Side::buy : Side::sell;
     const OrderId known = guard->id;
     if (!state().run) share_with_left_positions(symbol, kind, *guard);
     if (is_held_back(symbol)) return known;  // it is placed for what the position is settled at
@@ -213,8 +216,13 @@ Answer<void> LiveWallet::keep_guarded(const Symbol& symbol) {
         return {};
     }
     if (!flow_->settle(symbol)) return {};  // the position isn't known: the next bar tries again
-    if (!is_sellable(symbol, own(symbol)))
-        state().guards.erase(symbol);  // or they would guard the next position
+    // Those of a position that is gone would guard the next one.
+    if (Guards* guards = state().guards.find(symbol)) {
+        const double held = own(symbol);
+        for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
+            if (*guard && (!is_sellable(symbol, held) || !(*guard)->is_for(held))) guard->reset();
+        }
+    }
     const Answer<InstrumentGrid> grid = venue().grid(symbol);
     if (!grid) return std::unexpected(grid.error());
 

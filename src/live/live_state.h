@@ -12,11 +12,14 @@ struct Guard {
     double trigger = 0.0;
     Size size = Size::position_fraction(1.0);
     OrderId id{};
+    std::optional<Side> side{};  // of the position that it is for, if there was one
+
+    bool is_for(double position) const { return !side || toward(*side, position) > 0.0; }
 
     static constexpr const char* name = "struct Guard";
     static constexpr auto fields() {
         return std::tuple{state("trigger", &Guard::trigger), state("size", &Guard::size),
-                          state("id", &Guard::id)};
+                          state("id", &Guard::id), added("side", &Guard::side)};
     }
 };
 

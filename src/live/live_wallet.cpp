@@ -211,12 +211,18 @@ std::vector<Fill> LiveWallet::tell() {
     if (!state().run && venue().is_interrupted()) return told;  // nobody will see what this call gives
     // A stop is for what a market order has left, and so it is told after that.
     std::ranges::stable_sort(state().orders, {}, &LiveOrder::rests);
+    // An order that never arrived waits for its wish: it is ordered anew once the account can be read.
+    const auto is_wished = [&](const LiveOrder& order) {
+        const Wish* wish = state().wishes.find(order.symbol);
+        return wish && wish->id == order.id && !order.is_known;
+    };
     for (LiveOrder& order : state().orders) {
-        if (!is_own(order)) continue;
+        if (!is_own(order) || is_wished(order)) continue;
         if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));
     }
-    std::erase_if(state().orders,
-                  [&](const LiveOrder& order) { return order.is_over && order.untold().units <= 0; });
+    std::erase_if(state().orders, [&](const LiveOrder& order) {
+        return order.is_over && order.untold().units <= 0 && !is_wished(order);
+    });
     return told;
 }
 

@@ -73,12 +73,16 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return std::unexpected(grid.error());
 
-    // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next.
+    // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next. So does a limit
+    // that sells more than will be left.
     double held = own(symbol);
-    const auto is_leg = [](const LiveOrder& order) { return order.is_leg(); };
+    const auto is_in_the_way = [&](const LiveOrder& order) {
+        const bool holds_coins = traits_.is_spot && order.kind == OrderKind::limit && order.side == Side::sell;
+        return order.is_leg() || (holds_coins && order.left() - target > kFlat);
+    };
     const bool sells = std::fabs(target) < std::fabs(held) || target * held < 0.0;
-    if (sells && !withdraw_all(symbol, is_leg))
-        return decode_error(fill("the stops of {} can't be taken back", symbol.str()), Sense::unclear);
+    if (sells && !withdraw_all(symbol, is_in_the_way))
+        return decode_error(fill("the resting orders of {} can't be taken back", symbol.str()), Sense::unclear);
     held = own(symbol);
     if (Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fits;
 

@@ -432,10 +432,12 @@ Answer<void> OrderFlow::recover() {
         state.orders.push_back(order);
         if (!order.is_leg()) continue;
         // The last stop that was placed is the one that is meant.
-        const Guard guard{order.price, Size::units(order.units), order.id};
+        const Side guarded = order.side == Side::sell ? Side::buy : Side::sell;
+        const Guard guard{order.price, Size::units(order.units), order.id, guarded};
         Guards& guards = guards_behind(order);
         guards.of(order.kind) = guard;
-        if (order.take_profit) guards.take_profit = Guard{*order.take_profit, guard.size, order.take_profit_id};
+        if (order.take_profit)
+            guards.take_profit = Guard{*order.take_profit, guard.size, order.take_profit_id, guarded};
     }
     recovery_.reset();
     return {};

@@ -132,9 +132,15 @@ void LiveWallet::fit(std::vector<Claim>& claims, const Marks& prices) const {
     double cost = 0.0;
     for (const Claim& claim : claims) cost += claim.change() * claim.price * room;
     const double part = cost > money ? money / cost : 1.0;
+    // What earlier purchases have left for their fees is no money to enter with: a strategy that is in with that little
+    // would not enter again.
+    const double crumb = state().run ? 2.0 * traits_.purchase_room * owned.equity(prices) : 0.0;
     for (Claim& claim : claims) {
         claim.target = claim.held + claim.change() * part;
-        if (!claim.is_share && part * room * room < 1.0) claim.refusal = WalletError::insufficient_funds;
+        const bool is_crumb =
+            is_flat(claim.held) && claim.target * claim.price < crumb && claim.asked * claim.price > crumb;
+        if (is_crumb || (!claim.is_share && part * room * room < 1.0))
+            claim.refusal = WalletError::insufficient_funds;
     }
 }
 

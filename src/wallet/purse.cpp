@@ -11,8 +11,8 @@ double going(const Claim& claim) { return (std::fabs(claim.held) - staying(claim
 
 }  // namespace
 
-// Gives why the target is not what was asked for.
-std::optional<WalletError> Purse::cut(Claim& claim) const {
+// Gives why the target is not what was asked for. `whole` is the gross value before all orders.
+std::optional<WalletError> Purse::cut(Claim& claim, double whole) const {
     if (claim.only_shrinks()) return std::nullopt;
     std::optional<WalletError> error;
     const double held = claim.held, price = claim.price, kept = staying(claim), others = gross - kept * price;
@@ -22,8 +22,10 @@ std::optional<WalletError> Purse::cut(Claim& claim) const {
         claim.target = std::fmax(carried, std::fmin(claim.asked, 0.0));
         if (claim.target < claim.asked) error = WalletError::insufficient_funds;
     }
+    // A position that changes its side may find its room taken by another.
     const double size = std::fabs(claim.target);
-    if (size > std::fabs(held) && claim.ceiling.is_exceeded(size * price, equity, others)) {
+    const bool grows = size > std::fabs(held) || others + size * price - whole > tolerance(whole);
+    if (grows && claim.ceiling.is_exceeded(size * price, equity, others)) {
         const double room = (claim.ceiling.multiple * equity - others) / price;
         claim.target = std::copysign(std::fmax(room, kept), claim.target);
         if (!error) error = WalletError::exposure_limit;
@@ -33,9 +35,10 @@ std::optional<WalletError> Purse::cut(Claim& claim) const {
 
 void Purse::fit(std::vector<Claim>& claims) {
     std::ranges::sort(claims, {}, &Claim::turn);
+    const double whole = gross;
     for (const Claim& claim : claims) gross -= going(claim);
     for (Claim& claim : claims) {
-        const std::optional<WalletError> error = cut(claim);
+        const std::optional<WalletError> error = cut(claim, whole);
         if (error && (!claim.is_share || is_flat(claim.change()))) {
             claim.refusal = error;
             gross += going(claim);

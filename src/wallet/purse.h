@@ -33,7 +33,7 @@ struct Purse {
     void fit(std::vector<Claim>& claims);
 
 private:
-    std::optional<WalletError> cut(Claim& claim) const;
+    std::optional<WalletError> cut(Claim& claim, double whole) const;
 };
 
 }  // namespace torvex

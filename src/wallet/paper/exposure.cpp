@@ -10,13 +10,15 @@ OtherPositions& Exposure::all() {
             all_->value += value;
             all_->gross += std::fabs(value);
         }
+        first_gross_ = all_->gross;
     }
     return *all_;
 }
 
 OtherPositions Exposure::beside(const Symbol& symbol) {
     const double own = value_of(symbol);
-    return {all().value - own, all().gross - std::fabs(own)};
+    const double gross = all().gross;
+    return {all().value - own, gross - std::fabs(own), gross - first_gross_ > tolerance(first_gross_)};
 }
 
 void Exposure::moved(const Symbol& symbol, const OtherPositions& rest) {

@@ -9,6 +9,7 @@ namespace torvex {
 struct OtherPositions {
     double value = 0.0;
     double gross = 0.0;
+    bool have_grown = false;  // since that moment, together with the symbol
 };
 
 class Exposure {
@@ -32,6 +33,7 @@ private:
     const Account& account_;
     Mark mark_;
     std::optional<OtherPositions> all_;  // once an order has asked
+    double first_gross_ = 0.0;           // before any has filled
 };
 
 }  // namespace torvex

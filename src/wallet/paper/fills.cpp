@@ -33,9 +33,11 @@ struct Outcome {
 Outcome outcome_of(const Desk& desk, const Execution& order, const Deal& deal, const OtherPositions& rest) {
     const double before = desk.account.position(order.symbol), after = before + (order.target - order.held);
     const double equity = before * deal.price + desk.account.funds + rest.value - deal.commission;
-    // A position that only changes its side is as large as before, whatever the roundings.
+    // A position that only changes its side is as large as before, whatever the roundings. But another order may have
+    // taken the room that it left on its way.
     const double growth = std::fabs(after) - std::fabs(before);
-    return {after, std::fabs(after) * deal.price, equity, growth > 0.0 && !is_flat(growth, before)};
+    const bool grows = growth > 0.0 && !is_flat(growth, before), has_turned = before * after < 0.0;
+    return {after, std::fabs(after) * deal.price, equity, grows || (has_turned && rest.have_grown)};
 }
 
 std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order, const Deal& deal,

@@ -301,6 +301,38 @@ TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
     }
 }
 
+// Its fate can become known on a bar on which the account can't be read, and so nothing is ordered.
+TEST_P(LiveWallets, OrderAnewThoughTheAccountCannotBeReadAtFirst) {
+    enum { healthy, dead, without_balances } state = healthy;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) -> http::Response {
+        const bool asks_balances = request.address.contains("alance") || request.address.contains("/accounts");
+        if (state == dead || (state == without_balances && asks_balances)) return {.status = 502, .body = "no"};
+        return GetParam().server(exchange, request);
+    };
+    Marketplace market(venue);
+    market.exchange.parts = 0;
+    LiveWallet wallet = market.open();
+    const auto next_bar = [&] {
+        market.network.pass(60'000);
+        return told(wallet.advance(market.bars())).substr(0, 5);
+    };
+    wallet.begin_run({});
+    next_bar();
+    wallet.set_position({coin, 1});
+    for (const double target : {3.0, 0.0}) {
+        EXPECT_EQ(next_bar(), target > 0 ? "buy 1" : "");
+        state = dead;
+        EXPECT_TRUE(wallet.set_position({coin, target}));
+        state = without_balances;
+        EXPECT_EQ(next_bar(), "");
+        EXPECT_TRUE(wallet.take_rejections().empty());
+        state = healthy;
+        EXPECT_EQ(next_bar(), target > 0 ? "buy 2" : "sell ");
+        EXPECT_NEAR(market.exchange.positions[coin], target, 1e-9);
+    }
+}
+
 // Whoever ends the program then would not know what he owns.
 TEST_P(LiveWallets, WaitForTheFateOfAnOrderThoughTheProgramIsToEnd) {
     feed(100);
@@ -414,6 +446,21 @@ TEST_P(LiveWallets, SpendNoMoreThanThereIs) {
     }
 }
 
+TEST_P(LiveWallets, CarryNoMoreThanTheirMoneyWhereAPositionTurnsRound) {
+    if (GetParam().is_spot) return;
+    const Size all = Size::value_fraction(1.0);
+    wallet.begin_run({});
+    feed(100);
+    wallet.set(coin, Side::buy, all);
+    feed(100);
+    wallet.gather_orders({});
+    wallet.set(market.symbol(1), Side::sell, all);
+    wallet.set(coin, Side::sell, all);
+    wallet.send_orders();
+    EXPECT_NEAR(exchange.positions[market.symbol(1)], -999, 1);
+    EXPECT_NEAR(exchange.positions[coin], 0, 1);
+}
+
 // By hand, and through another program.
 TEST_P(LiveWallets, TellFillsOfOrdersThatWerePlacedElsewhere) {
     feed(100);
@@ -519,6 +566,23 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
 }
 
+// It holds the coins, and in a run it could sell those of the user after that.
+TEST_P(LiveWallets, SellWhatALimitWasToSell) {
+    if (!GetParam().is_spot) return;
+    exchange.trade_as_user(coin, 3);
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 4});
+    wallet.set_limit(coin, Side::buy, Size::units(1), 105);
+    wallet.set_position({coin, 2});
+    feed(106);
+    EXPECT_NEAR(exchange.positions[coin], 5, 1e-9);
+    wallet.end_run();
+    wallet.set_limit(coin, Side::buy, Size::units(0), 110);
+    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+}
+
 TEST_P(LiveWallets, CancelWhateverRests) {
     feed(100);
     wallet.set_position({coin, 2});
@@ -547,6 +611,24 @@ TEST_P(LiveWallets, GuardNoPositionByTheStopsOfTheOneBefore) {
         EXPECT_EQ(resting(), "") << sold_at;
         wallet.close(coin);
     }
+}
+
+// It is known only later that the position has turned round. By then its old stop would end it at once.
+TEST_P(LiveWallets, GuardNoShortByTheStopOfALong) {
+    if (GetParam().is_spot) return;
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    feed(100);
+    market.network.is_unanswered = [is_on = false](const http::Request& request) mutable {
+        return is_on |= request.body.contains("optimal_limit_ioc");
+    };
+    EXPECT_TRUE(wallet.set_position({coin, -3}));
+    market.network.is_unanswered = {};
+    for (int bar = 0; bar < 2; ++bar) feed(100);
+    EXPECT_NEAR(exchange.positions[coin], -3, 1e-9);
+    EXPECT_EQ(resting(), "");
 }
 
 // Yesterday's close may be beyond a stop that the market has not reached.

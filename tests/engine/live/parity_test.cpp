@@ -90,6 +90,7 @@ TEST_P(Parity, OfManySymbols) {
         {{"0010", "0010", "1000"}, {"0000", "0000", "0010"}, 0.5},
         {{"1000", "1000", "1000"}, {"0010", "0000", "0000"}, 1.0},  // more than there is money for
         {{"1000", "1000", "1000"}, {"0010", "0010", "0000"}, 0.4},
+        {{"1000", "1000", "0110"}, {"0010", "0000", "0000"}, 0.5},  // the last comes too early at first
     };
     for (const auto& [enters, exits, size] : cases) {
         SCOPED_TRACE(testing::Message() << enters[0] << " " << size);

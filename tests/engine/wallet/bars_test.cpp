@@ -259,6 +259,17 @@ TEST(MarketOrders, ThatTurnPositionsRoundMakeRoomForEachOther) {
               "sell 11.25 BTC at 60, market 2; buy 8.409091 ETH at 110, market 3");
 }
 
+// There is room for one of the two.
+TEST(MarketOrders, ThatTurnPositionsRoundLeaveTheirRoomOnce) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 10, 100);
+    wallet.update(eth, flat(100));
+    wallet.set(eth, Side::sell, Size::value_fraction(1.0));
+    wallet.set(btc, Side::sell, Size::value_fraction(1.0));
+    EXPECT_EQ(told(advance(wallet, {{btc, flat(100)}, {eth, flat(100)}})),
+              "sell 10 ETH at 100, market 1; sell 10 BTC at 100, market 2");
+}
+
 TEST(Limits, WaitForTheirPriceHoweverSmallItIs) {
     PaperWallet wallet(1000);
     wallet.set_limit(btc, Side::buy, Size::units(1e9), 4e-9);
@@ -390,7 +401,8 @@ TEST(MarginCall, ValuesWhatHasNoBarAtItsLastClose) {
     hold(wallet, btc, 5, 100);
     hold(wallet, eth, 5, 100);
     wallet.adjust_funds(-600);
-    EXPECT_EQ(told(advance(wallet, {{btc, bar(100, 100, 65, 100)}, {eth, flat(100)}})), "") << "225 of 825 are left";
+    EXPECT_EQ(told(advance(wallet, {{btc, bar(100, 100, 65, 100)}, {eth, flat(100)}})), "")
+        << "225 of 825 are left";
     EXPECT_EQ(told(advance(wallet, {{eth, bar(100, 100, 90, 100)}})), "") << "350 of 950, and not 175 of 775";
 }
 
