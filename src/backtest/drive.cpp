@@ -114,7 +114,7 @@ private:
         const auto is_settled_next = [this, is_last](const Symbol& symbol) {
             return is_last && options_.closeout.settles(symbol);
         };
-        account_.gather_orders({is_settled_next, strategy_.is_composite()});
+        account_.gather_orders({is_settled_next, is_composite_});
         if (is_last && options_.closeout.rebalances) {
             rebalance();
         } else if (has_bar_) {

@@ -13,8 +13,6 @@ struct Wait {
     SeriesSet series;   // those that a bar must carry to count; none: every bar does
     Readiness need;     // in such bars
     std::size_t first;  // it begins when the waits from here on to itself are over
-
-    std::uint64_t bars() const { return need.stable_bars(); }
 };
 using Waits = std::vector<Wait>;
 

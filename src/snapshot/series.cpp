@@ -56,6 +56,7 @@ SeriesSet& SeriesSet::operator|=(const SeriesSet& other) {
     if (all.size() > list_->size()) list_ = std::make_shared<const List>(std::move(all));
     return *this;
 }
+
 Json SeriesSet::save() const {
     Json::List names;
     for (const auto& [selector, or_sole] : list()) {
@@ -63,10 +64,6 @@ Json SeriesSet::save() const {
                         (selector.stream ? "@" + selector.stream->str() : ""));
     }
     return names;
-}
-
-bool SeriesSet::operator==(const SeriesSet& other) const {
-    return list_ == other.list_ || std::ranges::is_permutation(list(), other.list());
 }
 
 }  // namespace torvex

@@ -35,7 +35,6 @@ public:
     SeriesSet() = default;  // none: the constants and pulses of chains
     SeriesSet(PickedSeries series);
 
-    bool is_empty() const { return !list_; }
     bool has_several() const { return list_ && list_->size() > 1; }
     bool is_any_in(const Snapshot& bar) const;
     bool are_all_in(const Snapshot& bar) const;
@@ -44,7 +43,6 @@ public:
 
     SeriesSet& operator|=(const SeriesSet& other);
     Json save() const;  // their names, in the order in which they were added
-    bool operator==(const SeriesSet& other) const;
 
 private:
     using List = std::vector<PickedSeries>;

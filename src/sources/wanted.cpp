@@ -98,7 +98,8 @@ Result<Wanted> Wanted::from_words(std::string_view symbol, std::string_view inte
     auto cadence = parse_interval(interval);
     if (!cadence) {
         return std::unexpected(
-            std::move(cadence.error()).noting("daily bars are \"1d\", hourly ones \"1h\", and monthly ones \"1M\""));
+            std::move(cadence.error())
+                .noting("daily bars are \"1d\", hourly ones \"1h\", and monthly ones \"1M\""));
     }
     const auto today = std::chrono::floor<days>(std::chrono::system_clock::now());
     const auto first = parse_date(since, today);

@@ -38,8 +38,8 @@ private:
     std::uint64_t most_ = 0;  // bars, if none lacks a series
 
     std::uint64_t bars_ = 0;
-    std::vector<std::uint64_t>
-        seen_;  // by each wait, from the first bar that lacked a series until all are over
+    // By each wait, from the first bar that lacked a series until all are over.
+    std::vector<std::uint64_t> seen_;
 };
 
 // Of the chains among the fields of some rules.

@@ -34,7 +34,7 @@ std::string write_child(const ChildFill& fill) {
 std::size_t child_count(const Attribution& attribution) { return attribution.names.size(); }
 
 // One value a child, for each bar.
-template <std::vector<double> Attribution::* values>
+template <std::vector<double> Attribution::*values>
 std::vector<std::vector<double>> rows(const Attribution& attribution) {
     std::vector<std::vector<double>> rows(attribution.bars());
     auto value = (attribution.*values).begin();
@@ -86,8 +86,8 @@ const ClassRow& class_row<ChildFill>() {
         .properties = {property<&ChildFill::child>("child", "The child's place in `Attribution.names`."),
                        property<&ChildFill::bar>("bar", "The bar, counted as `Fill.bar` is."),
                        property<&ChildFill::fill>("order",
-                                                   "The child's own units, at its own price and with its part "
-                                                   "of the commission."),
+                                                  "The child's own units, at its own price and with its part "
+                                                  "of the commission."),
                        property<&ChildFill::crossed>(
                            "crossed", "Whether it was traded with a sibling: the account has no fill for it.")},
         .slots = {repr<write_child>()},
@@ -107,19 +107,19 @@ const ClassRow& class_row<Attribution>() {
             "    worth = numpy.subtract(children.equity, children.moved)\n"
             "    worth[-1] - worth[0]",
         .methods = {method<"child_equity", "index", child_equity>("One child's equity, one value a bar.")},
-        .properties = {property<&Attribution::names>("names",
-                                                     "The children's names, in the order they were added."),
-                       property<child_count>("child_count", "How many children there are."),
-                       property<&Attribution::fills>(
-                           "fills",
-                           "Every `ChildFill`, in the order of booking. One fill of the account may be shared "
-                           "by several children, and what children traded with each other has none."),
-                       property<rows<&Attribution::equity>>(
-                           "equity", "For each bar, the equity of each child: `equity[bar][child]`."),
-                       property<rows<&Attribution::moved>>(
-                           "moved",
-                           "Likewise, how much of it rebalances have given the child since the run began, or taken\n"
-                           "where it is negative. What is left is what the child began with and has earned.")},
+        .properties =
+            {property<&Attribution::names>("names", "The children's names, in the order they were added."),
+             property<child_count>("child_count", "How many children there are."),
+             property<&Attribution::fills>(
+                 "fills",
+                 "Every `ChildFill`, in the order of booking. One fill of the account may be shared "
+                 "by several children, and what children traded with each other has none."),
+             property<rows<&Attribution::equity>>(
+                 "equity", "For each bar, the equity of each child: `equity[bar][child]`."),
+             property<rows<&Attribution::moved>>(
+                 "moved",
+                 "Likewise, how much of it rebalances have given the child since the run began, or taken\n"
+                 "where it is negative. What is left is what the child began with and has earned.")},
         .slots = {repr<write_attribution>()},
     };
     return row;

@@ -107,19 +107,19 @@ struct Whole {
     }
 
     static std::vector<PyGetSetDef> properties(std::vector<PyGetSetDef> own) {
-        own.insert(
-            own.end(),
-            {property<&Result::folds>("folds", "The folds as a list."),
-             property<columns>("columns", "The names of what was swept."),
-             property<metric_columns>("metric_columns", "The keys of the metrics, as pairs."),
-             property<is_bars>("is_bars", "How many bars each fold chose on."),
-             property<oos_bars>("oos_bars", "How many bars each fold then traded; the last goes on to the end."),
-             property<embargo_bars>("embargo_bars", "How many bars lie between the two."),
-             property<prefix_skip>(
-                 "prefix_skip",
-                 "The bars at the start that belong to no fold, because strategies of the grid\n"
-                 "get ready there."),
-             property<cash>("cash", "What an account began with.")});
+        own.insert(own.end(),
+                   {property<&Result::folds>("folds", "The folds as a list."),
+                    property<columns>("columns", "The names of what was swept."),
+                    property<metric_columns>("metric_columns", "The keys of the metrics, as pairs."),
+                    property<is_bars>("is_bars", "How many bars each fold chose on."),
+                    property<oos_bars>("oos_bars",
+                                       "How many bars each fold then traded; the last goes on to the end."),
+                    property<embargo_bars>("embargo_bars", "How many bars lie between the two."),
+                    property<prefix_skip>(
+                        "prefix_skip",
+                        "The bars at the start that belong to no fold, because strategies of the grid\n"
+                        "get ready there."),
+                    property<cash>("cash", "What an account began with.")});
         return own;
     }
 };
