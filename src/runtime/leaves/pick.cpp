@@ -38,9 +38,12 @@ const Atom* Pick::update(const Snapshot& snapshot) {
     return last_ = series_.find(snapshot);
 }
 
+// Here without a call for each, but where a bar can stop the run.
 Slice<Atom> Pick::update_slice(std::span<const Snapshot> snapshots, const Atom** room) {
+    if (series_.selector.is_empty()) return DynIndicator::update_slice(snapshots, room);
     const Atom** output = room;
-    for (const Snapshot& snapshot : snapshots) *output++ = update(snapshot);  // here no virtual call for each
+    for (const Snapshot& snapshot : snapshots) *output++ = series_.find(snapshot);
+    if (output != room) last_ = output[-1];
     return {room, snapshots.size()};
 }
 
