@@ -98,7 +98,7 @@ void CandleColumns::warn_of_columns() const {
 // Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
 void CandleColumns::warn_of_gaps() {
     if (!open_ && !high_ && !low_) return;
-    const std::size_t looked_at = std::min<std::size_t>(size(), 50'000);
+    const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
     for (std::size_t at = 0; at < looked_at; at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
         for (std::size_t row = 0; row < rows.size(); ++row) {
