@@ -77,7 +77,7 @@ struct Clearing {
 
     explicit Clearing(std::vector<double> opening_cash);
 
-    // Of the account, as far as its fills tell.
+    // Of the account, as far as its fills and its charges tell.
     double equity() const;
     double position(const Symbol& symbol) const;
 
@@ -104,6 +104,9 @@ struct Clearing {
     std::vector<FillShare> submit_orders(Wallet& account);
     void submit_triggers(Wallet& account);
     std::span<GuardedPart> guard();  // what each child holds, on an account that can guard parts
+    std::optional<double> trigger_of(std::size_t row, const Symbol& symbol, OrderKind kind) const;
+    // Whose trigger of a kind rests on the account; null where none does.
+    const std::uint64_t* owner_of(const Symbol& symbol, OrderKind kind) const;
 
     // Where the account can't, the first trigger rests there, and what else a bar has reached is left after it.
     void find_reached(const Snapshot& bar);

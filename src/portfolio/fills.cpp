@@ -199,17 +199,9 @@ const std::uint64_t* part_owner(const Clearing& clearing, OrderId id) {
     return part == clearing.parts.end() ? nullptr : &part->owner;
 }
 
-const std::uint64_t* owner_of(const Clearing& clearing, const Symbol& symbol, OrderKind kind) {
-    if (kind == OrderKind::stop) return clearing.stop_owners.find(symbol);
-    return kind == OrderKind::take_profit ? clearing.take_profit_owners.find(symbol) : nullptr;
-}
-
 // A trigger that rested on the account has filled. It was for its owner and for all whose own was at the same price.
 Moves set_off(Clearing& clearing, std::uint64_t owner, const Fill& fill) {
-    const auto level = [&](std::uint64_t row) {
-        const Triggers* triggers = clearing.triggers[row].find(fill.symbol);
-        return triggers ? triggers->of(fill.kind) : std::nullopt;
-    };
+    const auto level = [&](std::uint64_t row) { return clearing.trigger_of(row, fill.symbol, fill.kind); };
     Moves parts;
     for (std::uint64_t row = 0; row < clearing.ledgers.size(); ++row) {
         if (row != owner && (!level(owner) || level(row) != level(owner))) continue;
@@ -341,7 +333,7 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
         parts = parts_of(*this, *flow, fill);
     } else if (const std::uint64_t* owner = part_owner(*this, fill.id)) {
         parts.push_back({*owner, fill.signed_units(), next_id.take()});
-    } else if (const std::uint64_t* owner = owner_of(*this, symbol, fill.kind)) {
+    } else if (const std::uint64_t* owner = owner_of(symbol, fill.kind)) {
         parts = set_off(*this, *owner, fill);
     } else if (is_flat(position(symbol) + fill.signed_units())) {
         parts = close_all(*this, fill);
@@ -357,7 +349,7 @@ bool Clearing::on_reject(const Rejection& rejection) {
         turn_down(*flow, error);
     } else if (const std::uint64_t* owner = part_owner(*this, id)) {
         rejections.push_back({*owner, rejection});
-    } else if (const std::uint64_t* owner = owner_of(*this, symbol, kind)) {
+    } else if (const std::uint64_t* owner = owner_of(symbol, kind)) {
         rejections.push_back({*owner, rejection});
     } else {
         return false;

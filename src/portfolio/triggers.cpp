@@ -29,8 +29,7 @@ std::optional<Trigger> first_trigger(const Clearing& clearing, const Symbol& sym
 
     std::optional<Trigger> first;
     for (std::size_t row = 0; row < rows; ++row) {
-        const Triggers* triggers = clearing.triggers[row].find(symbol);
-        const std::optional<double> price = triggers ? triggers->of(kind) : std::nullopt;
+        const std::optional<double> price = clearing.trigger_of(row, symbol, kind);
         const double own = price ? expected(clearing, row, symbol) : 0.0;
         if (!(own * whole > 0.0)) continue;
         if (first && *price == first->price) {
@@ -57,10 +56,9 @@ void put_guarded(const Clearing& clearing, std::vector<GuardedPart>& parts) {
 
 // Whether an order on the account is for the trigger of a part, too. The account decides about that.
 bool rests(const Clearing& clearing, const GuardedPart& part, OrderKind kind) {
-    const auto& owners = kind == OrderKind::stop ? clearing.stop_owners : clearing.take_profit_owners;
-    const std::uint64_t* owner = owners.find(part.symbol);
-    const Triggers* own = owner ? clearing.triggers[*owner].find(part.symbol) : nullptr;
-    return own && own->of(kind) == (kind == OrderKind::stop ? part.stop : part.take_profit);
+    const std::uint64_t* owner = clearing.owner_of(part.symbol, kind);
+    return owner &&
+           clearing.trigger_of(*owner, part.symbol, kind) == clearing.trigger_of(part.owner, part.symbol, kind);
 }
 
 }  // namespace
@@ -72,6 +70,16 @@ std::optional<double> Triggers::of(OrderKind kind) const {
 void Triggers::keep_for_new_side(bool is_long, double price) {
     if (stop && (is_long ? price <= *stop : price >= *stop)) stop.reset();
     if (take_profit && (is_long ? price >= *take_profit : price <= *take_profit)) take_profit.reset();
+}
+
+std::optional<double> Clearing::trigger_of(std::size_t row, const Symbol& symbol, OrderKind kind) const {
+    const Triggers* own = triggers[row].find(symbol);
+    return own ? own->of(kind) : std::nullopt;
+}
+
+const std::uint64_t* Clearing::owner_of(const Symbol& symbol, OrderKind kind) const {
+    if (kind == OrderKind::stop) return stop_owners.find(symbol);
+    return kind == OrderKind::take_profit ? take_profit_owners.find(symbol) : nullptr;
 }
 
 Submission Clearing::protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price) {

@@ -262,6 +262,12 @@ TEST_P(LiveWallets, LeaveToTheUserWhatIsHis) {
     EXPECT_EQ(wallet.position(coin).units, 0);
 }
 
+// The beginning of what is told on the next bar: "buy 2".
+std::string told_after_a_minute(Marketplace& market, LiveWallet& wallet) {
+    market.network.pass(60'000);
+    return told(wallet.advance(market.bars())).substr(0, 5);
+}
+
 // A strategy says only once that it wants to be in or out. By hand, whoever has ordered is told, and decides himself.
 TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
     for (const int status : {502, 429}) {
@@ -275,10 +281,7 @@ TEST_P(LiveWallets, OrderAnewForARunWhatNeverArrived) {
         Marketplace market(venue);
         market.exchange.parts = 0;
         LiveWallet wallet = market.open();
-        const auto next_bar = [&] {
-            market.network.pass(60'000);
-            return told(wallet.advance(market.bars())).substr(0, 5);
-        };
+        const auto next_bar = [&] { return told_after_a_minute(market, wallet); };
         wallet.begin_run({});
         next_bar();
         for (const double target : {2.0, 0.0}) {
@@ -313,10 +316,7 @@ TEST_P(LiveWallets, OrderAnewThoughTheAccountCannotBeReadAtFirst) {
     Marketplace market(venue);
     market.exchange.parts = 0;
     LiveWallet wallet = market.open();
-    const auto next_bar = [&] {
-        market.network.pass(60'000);
-        return told(wallet.advance(market.bars())).substr(0, 5);
-    };
+    const auto next_bar = [&] { return told_after_a_minute(market, wallet); };
     wallet.begin_run({});
     next_bar();
     wallet.set_position({coin, 1});
