@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "live/legs.h"
 #include "live/live_wallet.h"
 
 namespace torvex {
@@ -22,7 +23,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     if (!grid) return fail(grid.error());
 
     const double target = toward(side, units_of(size, symbol, limit));
-    const double held = own(symbol), price = grid->on_tick(limit);
+    const double held = flow_->own(symbol), price = grid->on_tick(limit);
     if (const Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fail(fits.error());
     const Side direction = target > held ? Side::buy : Side::sell;
     double units = std::fabs(target - held);
@@ -31,18 +32,18 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     if (grid->is_too_small(units, price)) return id;
 
     const auto same = std::ranges::find_if(state().orders, [&](const LiveOrder& order) {
-        return order.symbol == symbol && is_own(order) && is_limit(order) && !order.is_over &&
+        return order.symbol == symbol && flow_->is_own(order) && is_limit(order) && !order.is_over &&
                order.side == direction && is_flat(order.price - price, price) &&
                is_flat(order.left() - units, units);
     });
     if (same != state().orders.end()) return same->id;
     // On spot, the coins that a stop holds can't be sold by a limit as well.
     const bool frees = traits_.is_spot && direction == Side::sell;
-    if (!withdraw_all(symbol,
+    if (!withdraw_all(*flow_, symbol,
                       [&](const LiveOrder& order) { return is_limit(order) || (frees && order.is_leg()); })) {
         return fail(decode_error(fill("the resting orders of {} can't be taken back", symbol.str())).error());
     }
-    const Answer<void> placed = own(symbol) == held
+    const Answer<void> placed = flow_->own(symbol) == held
                                     ? flow_->place({.symbol = symbol,
                                                     .side = direction,
                                                     .kind = OrderKind::limit,
@@ -52,12 +53,12 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
                                                     .is_of_run = state().run.has_value(),
                                                     .id = id})
                                     : decode_error("an order that it replaces has traded meanwhile");
-    if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+    keep_guarded(*flow_, symbol);
     return placed ? Submission(id) : fail(placed.error());
 }
 
 Refusable LiveWallet::cancel_limit(const Symbol& symbol) {
-    if (withdraw_all(symbol, is_limit)) return {};
+    if (withdraw_all(*flow_, symbol, is_limit)) return {};
     return std::unexpected(WalletError::venue_failure);
 }
 
@@ -76,16 +77,16 @@ Refusable LiveWallet::cancel(OrderId id) {
         if (!state().run) drop(left.symbol, left.guards);
     }
     if (guarded) {
-        const Answer<void> kept = keep_guarded(*guarded);
+        keep_guarded(*flow_, *guarded);
         const bool rests = std::ranges::any_of(state().orders, [&](const LiveOrder& order) {
-            return order.id == id && is_own(order) && !order.is_over;
+            return order.id == id && flow_->is_own(order) && !order.is_over;
         });
         if (!rests) return {};
-        if (!kept) flow_->log.add(kept.error());
         return std::unexpected(WalletError::venue_failure);
     }
     const auto order = std::ranges::find(state().orders, id, &LiveOrder::id);
-    if (order == state().orders.end() || !is_own(*order) || flow_->withdraw(std::string(order->client_id)))
+    if (order == state().orders.end() || !flow_->is_own(*order) ||
+        flow_->withdraw(std::string(order->client_id)))
         return {};
     return std::unexpected(WalletError::venue_failure);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "live/legs.h"
 #include "wallet/saved_amounts.h"
 
 namespace torvex {
@@ -18,21 +19,12 @@ Units LiveWallet::position(const Symbol& symbol) const {
     return {symbol, state().run->own.position(symbol) - (remainder ? *remainder : 0.0)};
 }
 
-double LiveWallet::own(const Symbol& symbol) const {
-    if (!state().run) return flow_->held(symbol);
-    double units = state().run->own.position(symbol);
-    for (const LiveOrder& order : state().orders) {
-        if (order.symbol == symbol && is_own(order)) units += toward(order.side, order.untold().units);
-    }
-    return units;
-}
-
 Ledger LiveWallet::owned() const {
     if (state().run) {
         Ledger owned = state().run->own;
         for (const LiveOrder& order : state().orders) {
             const Traded part = order.untold();
-            if (!is_own(order) || part.units <= 0.0) continue;
+            if (!flow_->is_own(order) || part.units <= 0.0) continue;
             owned.apply({order.symbol, order.side, part.units, part.cost / part.units, order.kind, order.id,
                          part.fee, part.units});
         }
@@ -46,19 +38,6 @@ Ledger LiveWallet::owned() const {
 std::optional<double> LiveWallet::price(const Symbol& symbol) const {
     const double* mark = state().marks.find(symbol);
     return mark ? std::optional(*mark) : std::nullopt;
-}
-
-double LiveWallet::price_of(const Symbol& symbol) const {
-    if (const double* mark = state().marks.find(symbol)) return *mark;
-    const auto holding = flow_->account().holdings.find(venue().asset_of(symbol));
-    return holding == flow_->account().holdings.end() ? 0.0 : holding->second.price.value_or(0.0);
-}
-
-bool LiveWallet::is_sellable(const Symbol& symbol, double units) const {
-    if (is_flat(units)) return false;
-    const Answer<InstrumentGrid> grid = venue().grid(symbol);
-    const double price = price_of(symbol), whole = grid ? grid->lots(std::fabs(units)) : 0.0;
-    return !grid || !grid->is_too_small(whole, price > 0.0 ? price : std::numeric_limits<double>::infinity());
 }
 
 std::vector<Units> LiveWallet::positions() const {
@@ -82,9 +61,9 @@ std::vector<Units> LiveWallet::positions() const {
 }
 
 double LiveWallet::equity() const {
-    const auto price_of = [&](const Symbol& symbol) { return this->price_of(symbol); };
+    const auto price_of = [&](const Symbol& symbol) { return flow_->price_of(symbol); };
     if (state().run) return state().run->own.equity(price_of);
-    const auto value = [&](const Units& held) { return held.units * price_of(held.symbol); };
+    const auto value = [&](const Units& held) { return held.units * flow_->price_of(held.symbol); };
     return marked_sum(flow_->account().cash, positions() | std::views::transform(value));
 }
 
@@ -104,7 +83,7 @@ Answer<void> LiveWallet::refresh_account() {
     // Funding and interest reach the run here. What it was not told of has not moved its cash yet.
     double cash = flow_->account().cash - state().run->others_cash;
     for (const LiveOrder& order : state().orders) {
-        if (is_own(order)) cash += toward(order.side, order.untold().cost) + order.untold().fee;
+        if (flow_->is_own(order)) cash += toward(order.side, order.untold().cost) + order.untold().fee;
     }
     state().run->own.cash = cash;
     return {};
@@ -138,12 +117,13 @@ void LiveWallet::take_others_fills() {
 // What a fill has taken from the run, given those after it. A process that is told of it late has to go by what was held
 // then: the run may have turned its position round since.
 double LiveWallet::lost_by(const VenueFill& fill, std::span<const VenueFill> later) const {
-    double own = this->own(fill.symbol), held = flow_->held(fill.symbol);
+    double own = flow_->own(fill.symbol), held = flow_->held(fill.symbol);
     for (const VenueFill& other : later) {
         if (other.symbol == fill.symbol) held -= toward(other.side, other.units);
     }
     for (const LiveOrder& order : state().orders) {
-        if (order.symbol != fill.symbol || !is_own(order) || OrderFlow::sent_at(order) <= fill.time) continue;
+        if (order.symbol != fill.symbol || !flow_->is_own(order) || OrderFlow::sent_at(order) <= fill.time)
+            continue;
         own -= toward(order.side, order.untold().units);
         held -= toward(order.side, order.untold().units);
     }
@@ -180,7 +160,7 @@ void LiveWallet::check_belief() {
                            missing, symbol.str(), units),
                       LiveError::Sense::refused});
         const Side side = units > 0.0 ? Side::sell : Side::buy;
-        add({.symbol = symbol, .side = side, .units = missing, .price = price_of(symbol)}, missing);
+        add({.symbol = symbol, .side = side, .units = missing, .price = flow_->price_of(symbol)}, missing);
     }
 }
 
@@ -201,7 +181,7 @@ std::vector<Fill> LiveWallet::poll_fills() {
     }
     if (is_read_) {
         order_anew();
-        keep_all_guarded();
+        keep_all_guarded(*flow_);
     }
     return tell();
 }
@@ -217,7 +197,7 @@ std::vector<Fill> LiveWallet::tell() {
         return wish && wish->id == order.id && !order.is_known;
     };
     for (LiveOrder& order : state().orders) {
-        if (!is_own(order) || is_wished(order)) continue;
+        if (!flow_->is_own(order) || is_wished(order)) continue;
         if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));
     }
     std::erase_if(state().orders, [&](const LiveOrder& order) {
@@ -233,7 +213,7 @@ double LiveWallet::count(const LiveOrder& order, const Traded& part) {
     const double held = run.own.position(order.symbol);
     const bool sells = toward(order.side, held) < 0.0 && !order.rests();
     if (part.units <= 0.0 && !sells) return 0.0;
-    const double rest = is_sellable(order.symbol, held) ? 0.0 : held;
+    const double rest = flow_->is_sellable(order.symbol, held) ? 0.0 : held;
     const double before = std::exchange(run.remainders[order.symbol], rest);
     const double units = part.units + toward(order.side, before - rest);
     return is_flat(units) ? 0.0 : units;
@@ -243,7 +223,7 @@ double LiveWallet::count(const LiveOrder& order, const Traded& part) {
 std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
     if (!order.rests() && !order.is_over) return std::nullopt;
     const Traded part = order.untold();
-    const double price = part.units > 0.0 ? part.cost / part.units : price_of(order.symbol);
+    const double price = part.units > 0.0 ? part.cost / part.units : flow_->price_of(order.symbol);
     const bool takes_profit =
         order.take_profit && std::fabs(price - *order.take_profit) < std::fabs(price - order.price);
     Fill fill{order.symbol,
@@ -301,11 +281,11 @@ void LiveWallet::end_run() {
     std::set<Symbol> symbols;
     for (const Units& held : state().run->own.held()) symbols.insert(held.symbol);
     for (const LiveOrder& order : state().orders) {
-        if (is_own(order)) symbols.insert(order.symbol);
+        if (flow_->is_own(order)) symbols.insert(order.symbol);
     }
     for (const Symbol& symbol : symbols) {
         const Guards* guards = state().guards.find(symbol);
-        const double units = own(symbol);
+        const double units = flow_->own(symbol);
         if (!is_flat(units)) state().left.push_back({state().mark, symbol, units, guards ? *guards : Guards()});
     }
     state().guards = std::exchange(state().users_guards, {});

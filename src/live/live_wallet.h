@@ -79,12 +79,7 @@ private:
     void add(const VenueFill& fill, double units);
     void check_belief();
 
-    // Whose orders and positions the wallet speaks of: the run's during a run, and else the account's.
-    bool is_own(const LiveOrder& order) const { return order.is_of_run == state().run.has_value(); }
-    double own(const Symbol& symbol) const;  // with what was traded and not told yet
-    Ledger owned() const;                    // the same for all symbols
-    double price_of(const Symbol& symbol) const;
-    bool is_sellable(const Symbol& symbol, double units) const;
+    Ledger owned() const;  // what is own of all symbols
     double units_of(const Size& size, const Symbol& symbol, double price) const;
 
     // --- submissions ---
@@ -118,17 +113,6 @@ private:
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
     void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
-    void fit_left_positions(const Symbol& symbol);
-    struct Legs {
-        std::vector<LiveOrder> resting;
-        std::vector<LiveOrder> watched;  // for which there is no room at the venue
-    };
-    Legs wanted_legs(const Symbol& symbol, const InstrumentGrid& grid) const;
-    void add_legs(Legs& legs, const LeftPosition& position, const InstrumentGrid& grid) const;
-    bool spring(const Symbol& symbol, const Legs& legs);
-    Answer<void> keep_guarded(const Symbol& symbol);
-    void keep_all_guarded();
-    bool withdraw_all(const Symbol& symbol, const std::function<bool(const LiveOrder&)>& is_to_go);
 
     VenueTraits traits_;
     std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied

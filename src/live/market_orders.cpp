@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "live/legs.h"
 #include "live/live_wallet.h"
 
 namespace torvex {
@@ -37,7 +38,7 @@ Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
 }
 
 double LiveWallet::units_of(const Size& size, const Symbol& symbol, double price) const {
-    return torvex::units_of(size, price, {funds(), equity(), own(symbol)});
+    return torvex::units_of(size, price, {funds(), equity(), flow_->own(symbol)});
 }
 
 // --- one order --------------------------------------------------------------------------------------------
@@ -51,7 +52,7 @@ Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, doub
     }
     // Whoever set this target does not know yet that a stop has traded since.
     const auto has_sprung = [&](const LiveOrder& order) {
-        return order.symbol == symbol && is_own(order) && order.is_leg() && order.untold().units > 0.0;
+        return order.symbol == symbol && flow_->is_own(order) && order.is_leg() && order.untold().units > 0.0;
     };
     if (state().run && !only_shrinks(held, target) && std::ranges::any_of(state().orders, has_sprung))
         return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", symbol.str()));
@@ -61,10 +62,10 @@ Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, doub
 bool LiveWallet::exceeds_target(const Symbol& symbol) const {
     const double* target = targets_.find(symbol);
     if (!target) return false;
-    const double held = own(symbol), asked = held * *target > 0.0 ? std::fabs(*target) : 0.0;
+    const double held = flow_->own(symbol), asked = held * *target > 0.0 ? std::fabs(*target) : 0.0;
     const double excess = std::fmax(std::fabs(held) - asked, 0.0);
     const Answer<InstrumentGrid> grid = venue().grid(symbol);
-    return !grid || !grid->is_too_small(grid->lots(excess), price_of(symbol));
+    return !grid || !grid->is_too_small(grid->lots(excess), flow_->price_of(symbol));
 }
 
 Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_guards) {
@@ -75,15 +76,15 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
 
     // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next. So does a limit
     // that sells more than will be left.
-    double held = own(symbol);
+    double held = flow_->own(symbol);
     const auto is_in_the_way = [&](const LiveOrder& order) {
         const bool holds_coins = traits_.is_spot && order.kind == OrderKind::limit && order.side == Side::sell;
         return order.is_leg() || (holds_coins && order.left() - target > kFlat);
     };
     const bool sells = std::fabs(target) < std::fabs(held) || target * held < 0.0;
-    if (sells && !withdraw_all(symbol, is_in_the_way))
+    if (sells && !withdraw_all(*flow_, symbol, is_in_the_way))
         return decode_error(fill("the resting orders of {} can't be taken back", symbol.str()), Sense::unclear);
-    held = own(symbol);
+    held = flow_->own(symbol);
     if (Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fits;
 
     const bool shrinks = only_shrinks(held, target);
@@ -91,7 +92,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     // The user may have sold some of it.
     if (shrinks) units = std::fmin(units, std::fmax(std::copysign(1.0, held) * flow_->held(symbol), 0.0));
     units = grid->lots(units);
-    const double price = price_of(symbol);
+    const double price = flow_->price_of(symbol);
     if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
         const Answer<void> placed = flow_->place({.symbol = symbol,
                                                   .side = target > held ? Side::buy : Side::sell,
@@ -101,7 +102,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
                                                   .is_of_run = state().run.has_value(),
                                                   .id = claim.id});
         if (!placed) {
-            if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+            keep_guarded(*flow_, symbol);
             return placed;
         }
     } else if (state().run && is_flat(target) && !is_flat(position(symbol).units)) {
@@ -115,7 +116,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     }
 
     // Earlier guards were for a position that is gone, or that is not to be guarded any more.
-    const double left = own(symbol);
+    const double left = flow_->own(symbol);
     const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0),
                are_ended = ends_guards && !exceeds_target(symbol);
     const OrderId last = are_ended ? *ends_guards : claim.id;
@@ -124,7 +125,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
             if (*guard && (*guard)->id <= last) guard->reset();
         }
     }
-    if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+    keep_guarded(*flow_, symbol);
     return {};
 }
 

@@ -65,6 +65,28 @@ double OrderFlow::held(const Symbol& symbol) const {
     return holding == account_.holdings.end() ? 0.0 : holding->second.units;
 }
 
+double OrderFlow::own(const Symbol& symbol) const {
+    if (!state.run) return held(symbol);
+    double units = state.run->own.position(symbol);
+    for (const LiveOrder& order : state.orders) {
+        if (order.symbol == symbol && is_own(order)) units += toward(order.side, order.untold().units);
+    }
+    return units;
+}
+
+double OrderFlow::price_of(const Symbol& symbol) const {
+    if (const double* mark = state.marks.find(symbol)) return *mark;
+    const auto holding = account_.holdings.find(venue_->asset_of(symbol));
+    return holding == account_.holdings.end() ? 0.0 : holding->second.price.value_or(0.0);
+}
+
+bool OrderFlow::is_sellable(const Symbol& symbol, double units) const {
+    if (is_flat(units)) return false;
+    const Answer<InstrumentGrid> grid = venue_->grid(symbol);
+    const double price = price_of(symbol), whole = grid ? grid->lots(std::fabs(units)) : 0.0;
+    return !grid || !grid->is_too_small(whole, price > 0.0 ? price : std::numeric_limits<double>::infinity());
+}
+
 LiveOrder* OrderFlow::find(const std::string& client_id) {
     const auto order = std::ranges::find(state.orders, client_id, &LiveOrder::client_id);
     return order == state.orders.end() ? nullptr : &*order;

@@ -24,6 +24,12 @@ public:
     const VenueAccount& account() const { return account_; }  // moved by our own trades until the next reading
     double held(const Symbol& symbol) const;
 
+    // --- whose it is: the run's during a run, and else the account's ---
+    bool is_own(const LiveOrder& order) const { return order.is_of_run == state.run.has_value(); }
+    double own(const Symbol& symbol) const;  // with what was traded and not told yet
+    double price_of(const Symbol& symbol) const;
+    bool is_sellable(const Symbol& symbol, double units) const;
+
     // --- reading ---
     // The account and its orders, as they stand at one moment.
     Answer<void> read();

@@ -2,6 +2,7 @@
 // what is bought has its part of the money that is there then.
 #include <algorithm>
 
+#include "live/legs.h"
 #include "live/live_wallet.h"
 
 namespace torvex {
@@ -49,7 +50,7 @@ void LiveWallet::send_orders() {
     (void)send(wishes);
     // Guards that came with them have waited for this.
     for (const auto& [symbol, wish] : wishes) {
-        if (const Answer<void> kept = keep_guarded(symbol); !kept) flow_->log.add(kept.error());
+        keep_guarded(*flow_, symbol);
     }
 }
 
@@ -70,7 +71,7 @@ void LiveWallet::order_anew() {
             continue;
         }
         const double held = wish.held.value_or(0.0);
-        if (is_flat(own(symbol) - held, held) || wish.size == Size::units(0.0)) {
+        if (is_flat(flow_->own(symbol) - held, held) || wish.size == Size::units(0.0)) {
             lost[symbol] = wish;
         } else {
             (void)refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
@@ -91,8 +92,8 @@ Ceiling LiveWallet::ceiling(const Symbol& symbol, const Size& size) const {
 // What is held and what is asked for may have moved on since the last bar.
 Marks LiveWallet::prices_now(const SymbolTable<Wish>& wishes) const {
     Marks prices;
-    for (const auto& [symbol, wish] : wishes) prices[symbol] = price_of(symbol);
-    for (const Units& held : owned().held()) prices[held.symbol] = price_of(held.symbol);
+    for (const auto& [symbol, wish] : wishes) prices[symbol] = flow_->price_of(symbol);
+    for (const Units& held : owned().held()) prices[held.symbol] = flow_->price_of(held.symbol);
     std::vector<Symbol> symbols;
     for (const auto& [symbol, price] : prices) symbols.push_back(symbol);
     const Answer<SymbolTable<double>> now = venue().fetch_prices(symbols);
@@ -163,7 +164,7 @@ Submission LiveWallet::send(const SymbolTable<Wish>& wishes) {
     fit(purchases, prices);
     // What an order before these is to make room for waits until it has done so.
     const auto is_under_way = [&](const LiveOrder& order) {
-        return is_own(order) && !order.rests() && !order.is_over;
+        return flow_->is_own(order) && !order.rests() && !order.is_over;
     };
     const bool is_room_due =
         state().run && (!state().wishes.empty() || std::ranges::any_of(state().orders, is_under_way));
@@ -198,7 +199,7 @@ Submission LiveWallet::give_up(const Symbol& symbol, const Wish& wish, const Liv
 }
 
 Submission LiveWallet::stand(const Symbol& symbol, Wish wish, bool is_sent) {
-    wish.held = own(symbol);
+    wish.held = flow_->own(symbol);
     wish.is_sent = is_sent;
     state().wishes[symbol] = wish;
     return wish.id;

@@ -1,0 +1,215 @@
+#include "live/legs.h"
+
+#include <algorithm>
+#include <set>
+
+namespace torvex {
+namespace {
+
+// Whether a resting order does what another would.
+bool serves(const LiveOrder& resting, const LiveOrder& wanted, const InstrumentGrid& grid) {
+    return resting.kind == wanted.kind && resting.side == wanted.side && is_near(resting.price, wanted.price) &&
+           resting.take_profit.has_value() == wanted.take_profit.has_value() &&
+           is_near(resting.take_profit.value_or(0.0), wanted.take_profit.value_or(0.0)) &&
+           is_near(grid.lots(resting.left()), grid.lots(wanted.units));
+}
+
+// The order that trades at once in place of a leg, where a price is beyond one of its triggers.
+std::optional<LiveOrder> sprung_at(const LiveOrder& leg, double price) {
+    const auto is_beyond = [&](double trigger, OrderKind kind) {
+        return (leg.side == Side::sell) == (kind == OrderKind::stop) ? price <= trigger : price >= trigger;
+    };
+    LiveOrder order = leg;
+    order.price = 0.0;
+    order.take_profit.reset();
+    if (is_beyond(leg.price, leg.kind)) return order;
+    if (!leg.take_profit || !is_beyond(*leg.take_profit, OrderKind::take_profit)) return std::nullopt;
+    order.kind = OrderKind::take_profit;
+    order.id = leg.take_profit_id;
+    return order;
+}
+
+struct Legs {
+    std::vector<LiveOrder> resting;
+    std::vector<LiveOrder> watched;  // for which there is no room at the venue
+};
+
+void add_legs(const OrderFlow& flow, Legs& legs, const LeftPosition& position, const InstrumentGrid& grid) {
+    const auto& [mark, symbol, held, guards] = position;
+    const VenueTraits traits = flow.venue().traits();
+    const auto leg_for = [&](const std::optional<Guard>& guard, OrderKind kind) -> std::optional<LiveOrder> {
+        if (!guard) return std::nullopt;
+        const double asked = units_of(guard->size, guard->trigger, {.funds = 0, .equity = 0, .position = held}),
+                     units = grid.lots(std::fmin(asked, std::fabs(held)));
+        if (grid.is_too_small(units, guard->trigger)) return std::nullopt;
+        return LiveOrder{.symbol = symbol,
+                         .side = held > 0.0 ? Side::sell : Side::buy,
+                         .kind = kind,
+                         .units = units,
+                         .asked = units,
+                         .price = guard->trigger,
+                         .reduces = true,
+                         .is_of_run = flow.state.run.has_value(),
+                         .id = guard->id,
+                         .client_id = mark};
+    };
+    std::optional<LiveOrder> stop = leg_for(guards.stop, OrderKind::stop),
+                             target = leg_for(guards.take_profit, OrderKind::take_profit);
+    if (stop && target && traits.links_legs && is_near(stop->units, target->units)) {
+        stop->take_profit = target->price;
+        stop->take_profit_id = target->id;
+        target.reset();
+    }
+    // Both can't hold the same coins.
+    if (target) (stop && traits.is_spot ? legs.watched : legs.resting).push_back(*target);
+    if (stop) legs.resting.push_back(*stop);
+}
+
+Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGrid& grid) {
+    double free = flow.own(symbol);
+    if (flow.venue().traits().is_spot) {
+        free = std::clamp(flow.held(symbol), 0.0, free);  // coins can leave an account without a trade
+        for (const LiveOrder& order : flow.state.orders) {
+            const bool sells =
+                order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
+            if (sells && flow.is_own(order)) free = std::fmax(free - order.left(), 0.0);
+        }
+    }
+    Legs legs;
+    if (!flow.state.run) {
+        for (LeftPosition left : flow.state.left) {
+            if (left.symbol != symbol) continue;
+            left.units = std::copysign(std::fmin(std::fabs(left.units), std::fabs(free)), free);
+            free -= left.units;
+            add_legs(flow, legs, left, grid);
+        }
+    }
+    if (const Guards* guards = flow.state.guards.find(symbol))
+        add_legs(flow, legs, {{}, symbol, free, *guards}, grid);
+    return legs;
+}
+
+// Whoever has made the position smaller has sold his own units first.
+void fit_left_positions(OrderFlow& flow, const Symbol& symbol) {
+    double rest = flow.own(symbol);
+    std::erase_if(flow.state.left, [&](LeftPosition& left) {
+        if (left.symbol != symbol) return false;
+        left.units = left.units > 0.0 ? std::clamp(rest, 0.0, left.units) : std::clamp(rest, left.units, 0.0);
+        rest -= left.units;
+        return is_flat(left.units);
+    });
+}
+
+// Where the market is beyond a trigger, no order can rest: what it is for trades at once. The venue's own price decides,
+// for it decides about all that rests there. Tells whether anything has changed.
+bool spring(OrderFlow& flow, const Symbol& symbol, const Legs& legs) {
+    if (legs.resting.empty() && legs.watched.empty()) return false;
+    const Answer<SymbolTable<double>> prices = flow.venue().fetch_prices({&symbol, 1});
+    if (!prices) flow.log.add(prices.error());
+    const double* price = prices ? prices->find(symbol) : nullptr;
+    if (!price) return false;
+
+    std::vector<LiveOrder> sprung;
+    for (const std::vector<LiveOrder>* some : {&legs.resting, &legs.watched}) {
+        for (const LiveOrder& leg : *some) {
+            if (const auto order = sprung_at(leg, *price)) sprung.push_back(*order);
+        }
+    }
+    if (sprung.empty()) return false;
+    const double position = flow.own(symbol);
+    const bool is_free = withdraw_all(flow, symbol, [](const LiveOrder& order) { return order.is_leg(); });
+    if (!is_free || flow.own(symbol) != position) return true;
+    for (const LiveOrder& order : sprung) {
+        if (const Answer<void> placed = flow.place(order); !placed) flow.log.add(placed.error());
+    }
+    return true;
+}
+
+Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
+    const auto is_resting_leg = [&](const LiveOrder& order) {
+        return order.symbol == symbol && flow.is_own(order) && order.is_leg() && !order.is_over;
+    };
+    const auto is_left = [&](const LeftPosition& left) { return !flow.state.run && left.symbol == symbol; };
+    flow.state.guards.erase_if(symbol,
+                               [](const Guards& guards) { return !guards.stop && !guards.take_profit; });
+    if (!flow.state.guards.find(symbol) && std::ranges::none_of(flow.state.left, is_left) &&
+        std::ranges::none_of(flow.state.orders, is_resting_leg)) {
+        return {};
+    }
+    if (!flow.settle(symbol)) return {};  // the position isn't known: the next bar tries again
+    // Those of a position that is gone would guard the next one.
+    if (Guards* guards = flow.state.guards.find(symbol)) {
+        const double held = flow.own(symbol);
+        for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
+            if (*guard && (!flow.is_sellable(symbol, held) || !(*guard)->is_for(held))) guard->reset();
+        }
+    }
+    const Answer<InstrumentGrid> grid = flow.venue().grid(symbol);
+    if (!grid) return std::unexpected(grid.error());
+
+    Legs wanted;
+    bool has_looked = false;  // at the price
+    for (double position = std::nan("");
+         position != flow.own(symbol);) {  // it changes where a stop trades meanwhile
+        position = flow.own(symbol);
+        if (!flow.state.run) fit_left_positions(flow, symbol);
+        wanted = wanted_legs(flow, symbol, *grid);
+        std::set<std::string> serving;
+        std::erase_if(wanted.resting, [&](const LiveOrder& leg) {
+            const auto resting = std::ranges::find_if(flow.state.orders, [&](const LiveOrder& resting) {
+                return is_resting_leg(resting) && !serving.contains(resting.client_id) &&
+                       flow.left_by(resting) == flow.left_by(leg) && serves(resting, leg, *grid);
+            });
+            return resting != flow.state.orders.end() && serving.insert(resting->client_id).second;
+        });
+        if (!std::exchange(has_looked, true) && spring(flow, symbol, wanted)) {
+            if (!flow.settle(symbol)) return {};
+            position = std::nan("");
+            continue;
+        }
+        if (!withdraw_all(flow, symbol, [&](const LiveOrder& order) {
+                return order.is_leg() && !serving.contains(order.client_id);
+            })) {
+            return {};  // logged; what is left stays tracked
+        }
+    }
+    for (LiveOrder& leg : wanted.resting) {
+        if (Answer<void> placed = flow.place(std::move(leg)); !placed) return placed;
+    }
+    return {};
+}
+
+}  // namespace
+
+bool is_near(double left, double right) {
+    return std::fabs(left - right) <= kFlat * std::fmax(1.0, std::fabs(left));
+}
+
+bool withdraw_all(OrderFlow& flow, const Symbol& symbol,
+                  const std::function<bool(const LiveOrder&)>& is_to_go) {
+    std::vector<std::string> ids;
+    for (const LiveOrder& order : flow.state.orders) {
+        if (order.symbol == symbol && flow.is_own(order) && !order.is_over && is_to_go(order)) {
+            ids.push_back(order.client_id);
+        }
+    }
+    return std::ranges::all_of(ids, [&](const std::string& id) { return flow.withdraw(id); });
+}
+
+bool keep_guarded(OrderFlow& flow, const Symbol& symbol) {
+    const Answer<void> kept = fit_legs(flow, symbol);
+    if (!kept) flow.log.add(kept.error());
+    return kept.has_value();
+}
+
+void keep_all_guarded(OrderFlow& flow) {
+    std::set<Symbol> symbols;
+    for (const auto& [symbol, guards] : flow.state.guards) symbols.insert(symbol);
+    for (const LeftPosition& left : flow.state.left) symbols.insert(left.symbol);
+    for (const LiveOrder& order : flow.state.orders) {
+        if (order.is_leg() && flow.is_own(order)) symbols.insert(order.symbol);
+    }
+    for (const Symbol& symbol : symbols) keep_guarded(flow, symbol);
+}
+
+}  // namespace torvex
