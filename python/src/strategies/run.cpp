@@ -13,16 +13,11 @@ const std::string what_a_run_leaves =
     "On a real account each run buys beside what the ones before have bought, and never sells that. `run_resumable` goes on\n"
     "with it.";
 
-template <class W>
-bool LentWallet::take(PyObject* wallet) {
-    if (!is_instance<W>(wallet)) return false;
-    account_ = &*use_.emplace<Exclusive<W>>(wallet);
-    return true;
-}
-
 LentWallet::LentWallet(PyObject* wallet) {
-    if (take<PaperWallet>(wallet)) return;
-    if (!take<OkxWallet>(wallet) && !take<CoinbaseWallet>(wallet) && !take<KrakenWallet>(wallet)) {
+    AllAccounts::each([&]<class W>(std::type_identity<W>) {
+        if (is_instance<W>(wallet)) account_ = &*use_.emplace<Exclusive<W>>(wallet);
+    });
+    if (!account_) {
         raise(PyExc_TypeError,
               "wallet must be a PaperWallet, an OkxWallet, a CoinbaseWallet, or a KrakenWallet");
     }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <variant>
 
 #include "evaluation/run_document.h"
 #include "python/src/feed/input.h"
@@ -40,12 +39,7 @@ public:
     void read() const;
 
 private:
-    template <class W>
-    bool take(PyObject* wallet);
-
-    std::variant<std::monostate, Exclusive<PaperWallet>, Exclusive<OkxWallet>, Exclusive<CoinbaseWallet>,
-                 Exclusive<KrakenWallet>>
-        use_;
+    AllAccounts::Lent use_;
     Wallet* account_ = nullptr;
 };
 

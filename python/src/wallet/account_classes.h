@@ -1,6 +1,8 @@
 // The Python classes of accounts, orders and trading costs, and the ways in which callers may write arguments.
 #pragma once
 
+#include <variant>
+
 #include "live/accounts.h"
 #include "python/src/toolkit/classes.h"
 #include "spec/costs/cost_config.h"
@@ -22,6 +24,14 @@ template <>
 const ClassRow& class_row<Size>();
 template <>
 const ClassRow& class_row<CostConfig>();
+
+// The classes of all accounts, for whoever takes any.
+template <class... Accounts>
+struct AccountClasses {
+    using Lent = std::variant<std::monostate, Exclusive<Accounts>...>;
+    static void each(auto visit) { (visit(std::type_identity<Accounts>()), ...); }
+};
+using AllAccounts = AccountClasses<PaperWallet, OkxWallet, CoinbaseWallet, KrakenWallet>;
 
 Ref rebuild_order(Arguments& arguments);
 Ref rebuild_size(Arguments& arguments);

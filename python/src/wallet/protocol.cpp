@@ -23,10 +23,9 @@ Ref wallet_protocol() {
     const Ref wallet = call(abstract.get(), to_python("Wallet"), tuple_of(), members);
 
     const Ref join = attribute(wallet.get(), "register");
-    for (PyTypeObject* account : {class_of<PaperWallet>(), class_of<OkxWallet>(), class_of<CoinbaseWallet>(),
-                                  class_of<KrakenWallet>()}) {
-        call(join.get(), Ref::to(reinterpret_cast<PyObject*>(account)));
-    }
+    AllAccounts::each([&]<class W>(std::type_identity<W>) {
+        call(join.get(), Ref::to(reinterpret_cast<PyObject*>(class_of<W>())));
+    });
     return wallet;
 }
 
