@@ -10,38 +10,23 @@ namespace torvex {
 // What is to be held of a symbol.
 struct Basket::Pick {
     const Symbol* symbol;
-    const Member* member;
+    const ScoredSymbol* member;
     std::optional<Side> side{};  // none: nothing
     double scale = 1.0;          // of the member's size
 };
 
 Basket::Basket(Joint<Book> book, Setup setup)
-    : StrategyOf(book),
-      rebalance_(std::move(setup.rebalance)),
+    : ManySymbols(std::move(book), std::move(setup.rules), std::move(setup.universe),
+                  std::move(setup.rebalance)),
       selection_(std::move(setup.selection)),
-      balances_sides_(setup.balances_sides),
-      members_(std::move(setup.rules), std::move(setup.universe), std::move(book)) {}
-
-bool Basket::update(const Snapshot& bar) {
-    members_.meet(bar, "BasketStrategy");
-    const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
-    const auto taken = members_.take(bar, bars, [&](Member& member) {
-        member.follow(member, bar);
-        if (member.candle) member.position->update(*member.candle);
-    });
-    has_gate_bar_ = taken.counts || rebalance_->shape().series.is_any_in(bar);
-    if (!taken.has_any && !has_gate_bar_) return false;
-    book_->update(bars);
-    if (has_gate_bar_) rebalance_->update(bar);
-    return true;
-}
+      balances_sides_(setup.balances_sides) {}
 
 bool Basket::is_ready() const {
     return members_.are_ready(
-        [](const Member& member) { return member.score->value() && member.sizing->value(); });
+        [](const ScoredSymbol& member) { return member.score->value() && member.sizing->value(); });
 }
 
-std::optional<Side> Basket::Member::kept_side() const {
+std::optional<Side> ScoredSymbol::kept_side() const {
     if (is_judged() || position->is_ending || is_flat(position->size)) return {};
     return position->is_long() ? Side::buy : Side::sell;
 }
@@ -51,7 +36,7 @@ std::vector<Basket::Pick> Basket::picks() {
     std::vector<Pick> picks;
     std::vector<std::size_t> scored;
     std::vector<double> scores;
-    members_.each([&](const Symbol& symbol, const Member& member) {
+    members_.each([&](const Symbol& symbol, const ScoredSymbol& member) {
         picks.push_back({&symbol, &member});
         const std::optional<Side> kept = member.kept_side();
         const MaybeReal score = kept ? MaybeReal(toward(*kept, std::numeric_limits<double>::infinity()))
@@ -116,9 +101,9 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
 
 // Whether the gate asks for a choice, now or since the last bar that had a symbol to choose.
 bool Basket::is_due() {
-    if (!(has_gate_bar_ && holds(rebalance_)) && !is_due_) return false;
+    if (!fires() && !is_due_) return false;
     bool is_any_there = false;
-    members_.each([&](const Symbol&, const Member& member) { is_any_there |= member.is_judged(); });
+    members_.each([&](const Symbol&, const ScoredSymbol& member) { is_any_there |= member.is_judged(); });
     is_due_ = is_any_there ? std::nullopt : std::optional(true);
     return is_any_there;
 }
@@ -135,17 +120,12 @@ void Basket::choose(Wallet& account) {
 
 void Basket::trade(Wallet& account) {
     choose(account);
-    members_.each([&](const Symbol& symbol, const Member& member) {
+    members_.each([&](const Symbol& symbol, const ScoredSymbol& member) {
         if (!(member.has_symbol || member.has_bar) || member.position->is_ending) return;
         for (const Side side : kSides) {
             if (member.position->is_on(side)) protect(account, symbol, member.on(side));
         }
     });
-}
-
-void Basket::on_fill(const Fill& fill) {
-    if (Member* member = members_.find(fill.symbol)) member->position->apply(fill);
-    book_->apply(fill);
 }
 
 }  // namespace torvex

@@ -5,9 +5,8 @@
 
 #include "indicators/every.h"
 #include "runtime/over.h"
-#include "strategies/members.h"
+#include "strategies/many_symbols.h"
 #include "strategies/selection.h"
-#include "strategies/strategy_of.h"
 
 namespace torvex {
 
@@ -18,34 +17,33 @@ struct BasketRules : TradeRules {
     BasketRules() { sizing = constant_source(0.0); }
 };
 
-class Basket final : public StrategyOf<Basket> {
+struct ScoredSymbol : MemberOf<BasketRules> {
+    using MemberOf::MemberOf;
+
+    void take(const Snapshot& bar) {
+        follow(*this, bar);
+        if (candle) position->update(*candle);
+    }
+
+    // Whether the bar tells what to make of the symbol.
+    bool is_judged() const { return has_symbol && has_bar && !lacks_bar(score->value()); }
+    // The side on which it is held, and stays until there is such a bar.
+    std::optional<Side> kept_side() const;
+
+    static constexpr auto fields() {
+        return std::tuple_cat(read(),
+                              std::tuple{part_as_built("score", &ScoredSymbol::score),
+                                         part_as_built("size", &ScoredSymbol::sizing)},
+                              levels(part_as_built),
+                              std::tuple{part_as_built("position", &ScoredSymbol::position)});
+    }
+    static constexpr auto unused() { return signals(); }
+};
+
+class Basket final : public ManySymbols<Basket, ScoredSymbol> {
 public:
-    struct Member : BasketRules {
-        using Rules = BasketRules;
-        Member(BasketRules rules, const Scope& scope)
-            : BasketRules(std::move(rules)), position(scope.position) {
-            go_by(*this, {scope.symbol});
-        }
-
-        Joint<Position> position;
-        const Candle* candle = nullptr;  // of the symbol, while a bar is taken in
-
-        // Whether the bar tells what to make of the symbol.
-        bool is_judged() const { return has_symbol && has_bar && !lacks_bar(score->value()); }
-        // The side on which it is held, and stays until there is such a bar.
-        std::optional<Side> kept_side() const;
-
-        static constexpr auto fields() {
-            return std::tuple_cat(
-                read(),
-                std::tuple{part_as_built("score", &Member::score), part_as_built("size", &Member::sizing)},
-                levels(part_as_built), std::tuple{part_as_built("position", &Member::position)});
-        }
-        static constexpr auto unused() { return signals(); }
-    };
-
     struct Setup {
-        Members<Member>::Make rules;
+        Members<ScoredSymbol>::Make rules;
         Selection selection = Selection::nothing();
         Universe universe = Universe::floating();
         Signal rebalance = over<Snapshot>(make_operator(Every(1)));
@@ -54,14 +52,10 @@ public:
 
     Basket(Joint<Book> book, Setup setup);
 
-    bool update(const Snapshot& bar) override;
     void trade(Wallet& account) override;
     bool is_ready() const override;
-    bool trades(const Symbol& symbol) const override { return members_.find(symbol); }
-    void on_fill(const Fill& fill) override;
-    SeriesSet traded() const { return members_.traded(); }
 
-    static constexpr std::string_view kind = "basket";
+    static constexpr std::string_view kind = "basket", name = "BasketStrategy";
     static constexpr auto fields() {
         return std::tuple{part_as_built("book", &Basket::book_),
                           part_as_built("rebalance", &Basket::rebalance_),
@@ -76,13 +70,9 @@ private:
     bool is_due();
     void hold(Wallet& account, const Pick& pick) const;
 
-    Signal rebalance_;
-    bool has_gate_bar_ = true;  // one that counts for the rules of a symbol, or for the gate itself
     Selection selection_;
     bool balances_sides_;
-    Members<Member> members_;
     std::optional<bool> is_due_;  // a choice that waits for a bar of any symbol
-    SymbolBars symbol_bars_;
 };
 
 }  // namespace torvex

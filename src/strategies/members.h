@@ -29,12 +29,12 @@ public:
         }
     }
 
-    // Takes a bar in, with the candles that it has of symbols.
+    // Has each take a bar in, with the candles that it has of symbols.
     struct Taken {
         bool has_any = false;  // of the symbols, or of what their rules read
         bool counts = false;   // for the rules of any
     };
-    Taken take(const Snapshot& bar, std::span<const SymbolBar> candles, auto update) {
+    Taken take(const Snapshot& bar, std::span<const SymbolBar> candles) {
         for (const auto& [symbol, candle] : candles) {
             if (Member* member = find(symbol)) member->candle = &candle;
         }
@@ -42,7 +42,7 @@ public:
         each([&](const Symbol&, Member& member) {
             taken.has_any |= member.look_at(bar, member.candle);
             taken.counts |= member.has_bar;
-            update(member);
+            member.take(bar);
             member.candle = nullptr;
         });
         return taken;
@@ -117,6 +117,7 @@ private:
         if (!universe_.admits(symbol)) return nullptr;
         const Scope scope{symbol, book_};
         Member member(make_(scope), scope);
+        member.go_by(member, {symbol});
         return &table_[symbol].emplace(std::move(member));
     }
 
