@@ -3,7 +3,6 @@
 #include <random>
 #include <thread>
 
-#include "metrics/ranking.h"
 #include "metrics/windows.h"
 #include "montecarlo/montecarlo.h"
 #include "ratio.h"
@@ -67,7 +66,7 @@ const Comparisons metrics([] {
         [&] {
             runs.each(40, [&](std::size_t i) {
                 facts.turn_to(whole_run(runs.reports[i]), kYear);
-                keep(ranking_value(facts, sharpe));
+                keep(sharpe.row().value(facts));
             });
         },
         [&] { runs.each(40, [&](std::size_t i) { keep(metrics_of(runs.reports[i], kYear)); }); });

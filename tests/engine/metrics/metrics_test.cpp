@@ -1,6 +1,5 @@
 #include "metrics/metrics.h"
 
-#include "metrics/ranking.h"
 #include "reals.h"
 #include "runs.h"
 
@@ -43,7 +42,7 @@ TEST(Metrics, OfSeveralRunsHaveAMeanAndADeviation) {
 }
 
 // One object judges parts of several runs, and asks for any metric first.
-TEST(RankingValues, AreThoseOfTheDocument) {
+TEST(RunFacts, GiveEachMetricOfTheDocumentAlone) {
     RunFacts facts;
     for (unsigned seed = 0; seed < 20; ++seed) {
         const RunReport report = random_run(20 + 10 * (seed % 3), seed);
@@ -54,21 +53,10 @@ TEST(RankingValues, AreThoseOfTheDocument) {
             facts.turn_to(slice, year);
             for (std::size_t i = 0; i < kMetrics.size(); ++i) {
                 const Metric metric((i * 31 + seed) % kMetrics.size());
-                EXPECT_EQ(ranking_value(facts, metric), document[metric]) << metric.row().key;
+                EXPECT_EQ(metric.row().value(facts), document[metric]) << metric.row().key;
             }
         }
     }
-}
-
-TEST(RankingValues, AreNoneForRuinAndForWhatIsNoNumber) {
-    const auto ranked = [](RunReport report) {
-        RunFacts facts;
-        facts.turn_to(whole_run(report), year);
-        return ranking_value(facts, "returns.total").has_value();
-    };
-    EXPECT_TRUE(ranked({.equity_curve = {90, 120}, .initial_equity = 100}));
-    EXPECT_FALSE(ranked({.equity_curve = {90, 0}, .initial_equity = 100, .ruin_bar = 1}));
-    EXPECT_FALSE(ranked({.equity_curve = {90, nan}, .initial_equity = 100}));
 }
 
 TEST(Costs, AreToldWhereATwinWithoutThemIsKnown) {
