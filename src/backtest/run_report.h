@@ -31,7 +31,7 @@ struct Attribution {
     std::vector<std::string> names;
     std::vector<ChildFill> fills;  // in the order in which they were booked
     std::vector<double> equity;    // for each bar, one value a child
-    std::vector<double> moved{};   // likewise: the part of it that rebalances have given since the run began
+    std::vector<double> moved{};   // likewise: the part of it that rebalances have given since the last report
 
     std::size_t bars() const { return names.empty() ? 0 : equity.size() / names.size(); }
     double equity_of(std::size_t child, std::size_t bar) const { return equity[bar * names.size() + child]; }

@@ -16,6 +16,8 @@ public:
     // Gives whether the bar carries a symbol that the strategy trades, or a series that it reads. Any other passes it
     // by, as if the run did not have it: nothing changes, and nothing is to be traded.
     virtual bool update(const Snapshot& bar) = 0;
+    // Whether that bar counts for its rules, which go by the series that they read. Others only move prices.
+    virtual bool is_bar_of_rules() const { return true; }
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
 

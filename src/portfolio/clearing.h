@@ -67,6 +67,7 @@ struct Clearing {
     Owners stop_owners, take_profit_owners;  // whose triggers rest on the account
     std::vector<ChildRejection> rejections;  // to be handed over
     std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
+    std::vector<double> moved;               // to each child since a report has told of it
 
     std::vector<double> opening_cash;
     SymbolBars symbol_bars;          // kept from bar to bar
@@ -136,17 +137,13 @@ struct Clearing {
     Json save() const;
     Status load(const Json& saved);  // a refused state changes nothing
     static constexpr auto saved_fields() {
-        return std::tuple{state("ledgers", &Clearing::ledgers),
-                          state("marks", &Clearing::marks),
-                          state("next_pf_id", &Clearing::next_id),
-                          state("pending", &Clearing::waiting),
-                          state("protective", &Clearing::triggers),
-                          state("protective_owner", &Clearing::stop_owners),
-                          state("crossed", &Clearing::crossed),
-                          state("take_profit_owner", &Clearing::take_profit_owners),
-                          state("unclaimed", &Clearing::unclaimed),
-                          state("told_to_hold", &Clearing::told_to_hold),
-                          state("dues", &Clearing::dues)};
+        return std::tuple{
+            state("ledgers", &Clearing::ledgers),     state("marks", &Clearing::marks),
+            state("next_pf_id", &Clearing::next_id),  state("pending", &Clearing::waiting),
+            state("protective", &Clearing::triggers), state("protective_owner", &Clearing::stop_owners),
+            state("crossed", &Clearing::crossed),     state("take_profit_owner", &Clearing::take_profit_owners),
+            state("unclaimed", &Clearing::unclaimed), state("told_to_hold", &Clearing::told_to_hold),
+            state("dues", &Clearing::dues),           state("moved", &Clearing::moved)};
     }
 };
 

@@ -90,7 +90,11 @@ Submission send(Wallet& account, const Net& net, double price, double equity, bo
 }  // namespace
 
 Clearing::Clearing(std::vector<double> cash)
-    : triggers(cash.size()), requests(cash.size()), dues(cash.size()), opening_cash(std::move(cash)) {
+    : triggers(cash.size()),
+      requests(cash.size()),
+      dues(cash.size()),
+      moved(cash.size()),
+      opening_cash(std::move(cash)) {
     for (const double own : opening_cash) ledgers.push_back({own});
 }
 

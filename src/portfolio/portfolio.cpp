@@ -29,23 +29,33 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
       moved_(children_.size()) {
     ensure(shares_.empty() || shares_.size() == children_.size(), "a portfolio needs a share for each child");
     patience_.add(rebalance_);
-    for (const Source& share : shares_) patience_.add(share);
+    for (std::size_t row = 0; row < shares_.size(); ++row) {
+        patience_.add(shares_[row], children_[row].strategy->shape().series);
+    }
     for (const PortfolioChild& child : children_) attribution_.names.push_back(child.name);
 }
 
 bool Portfolio::update(const Snapshot& bar) {
     deliver(clearing_.update(bar), true);
-    bool has_bar = rebalance_->shape().series.is_any_in(bar);
-    for (const Source& share : shares_) has_bar |= share->shape().series.is_any_in(bar);
-    for (PortfolioChild& child : children_) has_bar |= child.has_bar = child.strategy->update(bar);
+    has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
+    for (const Source& share : shares_) has_gate_bar_ |= share->shape().series.is_any_in(bar);
+    bool has_bar = has_gate_bar_;
+    for (PortfolioChild& child : children_) {
+        has_bar |= child.has_bar = child.strategy->update(bar);
+        has_gate_bar_ = has_gate_bar_ || (child.has_bar && child.strategy->is_bar_of_rules());
+    }
     double whole = 0.0;
     for (std::size_t row = 0; row < children_.size(); ++row) {
         whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
     }
+    // What was moved once the last bar of a report had been told begins the next.
+    if (attribution_.moved.empty()) moved_ = clearing_.moved;
     attribution_.moved.insert(attribution_.moved.end(), moved_.begin(), moved_.end());
+    std::ranges::fill(clearing_.moved, 0.0);
     if (!has_bar) return false;
-    book_->mark_equity(whole);
+    book_->mark_equity(whole, has_gate_bar_);
     move_capital(clearing_.dues);
+    if (!has_gate_bar_) return true;
     for (Source& share : shares_) share->update(bar);
     rebalance_->update(bar);
     patience_.take(bar);
@@ -73,7 +83,7 @@ void Portfolio::trade(Wallet& account) {
         child->trade(ledger);
     }
     clearing_.leave_reached();
-    const bool is_due = holds(rebalance_);
+    const bool is_due = has_gate_bar_ && holds(rebalance_);
     // What a rebalance leaves owing is missing to the sizes of later bars. On this one it makes positions smaller itself.
     std::vector<double> owing;
     if (is_due || forced_.is_set()) owing = rebalance(is_due);
@@ -135,7 +145,7 @@ void Portfolio::move_capital(std::span<double> dues) {
     const std::vector<double> moved = pay(clearing_.ledgers, dues);
     for (std::size_t row = 0; row < moved.size(); ++row) {
         if (moved[row] == 0.0) continue;
-        moved_[row] += moved[row];
+        for (std::vector<double>* sum : {&moved_, &clearing_.moved}) (*sum)[row] += moved[row];
         children_[row].strategy->set_capital(clearing_.ledgers[row].equity(clearing_.marks));
     }
 }
@@ -168,6 +178,7 @@ void Portfolio::close_out(bool was_flattened) {
     if (was_flattened) deliver(clearing_.close_out(), true);
     clearing_.told_to_hold = {};
     for (const auto& [symbol, units] : clearing_.unclaimed.held()) clearing_.told_to_hold[symbol] = units;
+    std::ranges::fill(clearing_.moved, 0.0);  // the last bar tells of it now
     if (attribution_.equity.empty()) return;
     const auto children = static_cast<std::ptrdiff_t>(children_.size());
     auto last = attribution_.equity.end() - children;
@@ -195,7 +206,6 @@ std::vector<Units> Portfolio::owned_positions() const {
 }
 
 std::optional<Attribution> Portfolio::take_attribution() {
-    std::ranges::fill(moved_, 0.0);
     return std::exchange(attribution_, {attribution_.names, {}, {}, {}});
 }
 

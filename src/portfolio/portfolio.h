@@ -24,6 +24,7 @@ public:
     Portfolio(Joint<Book> book, Children children, Setup setup);
 
     bool update(const Snapshot& bar) override;
+    bool is_bar_of_rules() const override { return has_gate_bar_; }
     void trade(Wallet& account) override;
     bool is_composite() const override { return true; }
     void on_charges(const HoldingCharges& charges) override { clearing_.on_charges(charges); }
@@ -68,12 +69,13 @@ private:
     Clearing clearing_;
     Shares shares_;
     Signal rebalance_;
+    bool has_gate_bar_ = true;  // one that counts for the rules of a child, or for the gate and the shares
     ScaleDown scale_down_;
     BarCount patience_;
     std::optional<bool>
         has_begun_;  // to trade: all children begin together, and then each that is ready goes on
     Attribution attribution_;
-    std::vector<double> moved_;          // to each child since the run began
+    std::vector<double> moved_;          // to each child since the last report, as far as this one tells
     std::vector<Rejection> rejections_;  // of the children, for the report
 };
 

@@ -17,9 +17,9 @@ bool fits(const Clearing& state, std::size_t children) {
         return flow.symbol == symbol && std::ranges::all_of(flow.moves, is_child, &Flow::Move::row);
     };
     return state.ledgers.size() == children && state.triggers.size() == children &&
-           state.dues.size() == children && std::ranges::all_of(state.waiting, is_known) &&
-           std::ranges::all_of(state.crossed, is_known) && are_owned(state.stop_owners) &&
-           are_owned(state.take_profit_owners);
+           state.dues.size() == children && state.moved.size() == children &&
+           std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
+           are_owned(state.stop_owners) && are_owned(state.take_profit_owners);
 }
 
 // A state also lists the children by the ids of what they wait for. The moves tell the same, so the list is not

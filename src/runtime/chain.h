@@ -97,6 +97,9 @@ public:
 
     virtual std::unique_ptr<DynIndicator> clone() const = 0;
 
+    // Tells a chain of atoms that nothing is read of them but prices: a row without any is no bar then.
+    virtual void give_prices() {}
+
     // Gives a run its own copy of everything that this chain shares with others (runtime/run_cells.h).
     virtual void join_run(RunCells&) {}
 

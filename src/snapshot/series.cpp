@@ -46,6 +46,29 @@ bool SeriesSet::has_all_of(const Symbol& symbol) const {
     return std::ranges::find(list(), Selector{symbol, {}}, &PickedSeries::selector) != list().end();
 }
 
+SeriesSet SeriesSet::of_prices() const {
+    if (!list_) return {};
+    List all = *list_;
+    for (PickedSeries& series : all) series.of_prices = true;
+    SeriesSet priced;
+    priced.list_ = std::make_shared<const List>(std::move(all));
+    return priced;
+}
+SeriesSet SeriesSet::prices_of(const Symbol& symbol) const {
+    SeriesSet own;
+    for (const PickedSeries& series : list()) {
+        if (series.selector.symbol == symbol) own |= series;
+    }
+    return own.list_ ? own.of_prices() : PickedSeries::prices_of(symbol);
+}
+
+bool SeriesSet::passes_over(const Snapshot::Entry& entry) const {
+    const auto takes = [&](const PickedSeries& series) {
+        return series.selector.matches(entry.symbol, entry.stream);
+    };
+    return entry.symbol && entry.stream && reads(*entry.symbol) && std::ranges::none_of(list(), takes);
+}
+
 SeriesSet& SeriesSet::operator|=(const SeriesSet& other) {
     if (!other.list_ || list_ == other.list_) return *this;
     if (!list_) return *this = other;
@@ -59,7 +82,8 @@ SeriesSet& SeriesSet::operator|=(const SeriesSet& other) {
 
 Json SeriesSet::save() const {
     Json::List names;
-    for (const auto& [selector, or_sole] : list()) {
+    for (const PickedSeries& series : list()) {
+        const Selector& selector = series.selector;
         names.push_back((selector.symbol ? selector.symbol->str() : "") +
                         (selector.stream ? "@" + selector.stream->str() : ""));
     }

@@ -11,16 +11,19 @@ namespace torvex {
 // without one fits every stream. An empty selector takes the only series with a candle.
 struct PickedSeries {
     Selector selector;
-    bool or_sole = false;  // where nothing matches: the only series with a candle, unless it has other tags
+    bool or_sole = false;    // where nothing matches: the only series with a candle, unless it has other tags
+    bool of_prices = false;  // what has none is no bar of it, such as a funding rate between two bars
 
     // Null where the bar lacks it, and where the selector is empty and the bar has several.
     const Atom* find(const Snapshot& bar) const {
         const bool is_whole = selector.symbol && !selector.stream;
         const Atom* atom = is_whole ? bar.atom_of(*selector.symbol) : find_in_stream(bar);
         if (!atom && or_sole) atom = sole_instead(bar);
-        return atom && !atom->is_blank() ? atom : nullptr;
+        return atom && (of_prices ? atom->has_price() : !atom->is_blank()) ? atom : nullptr;
     }
     bool is_in(const Snapshot& bar) const;  // several count, for who reads them to refuse
+
+    static PickedSeries prices_of(const Symbol& symbol) { return {{symbol, {}}, false, true}; }
 
     bool operator==(const PickedSeries&) const = default;
 
@@ -35,11 +38,18 @@ public:
     SeriesSet() = default;  // none: the constants and pulses of chains
     SeriesSet(PickedSeries series);
 
+    bool is_none() const { return !list_; }
     bool has_several() const { return list_ && list_->size() > 1; }
     bool is_any_in(const Snapshot& bar) const;
     bool are_all_in(const Snapshot& bar) const;
     bool reads(const Symbol& symbol) const;  // in whatever cadence
     bool has_all_of(const Symbol& symbol) const;
+
+    // Whether an entry has another cadence than those that are read of its symbol.
+    bool passes_over(const Snapshot::Entry& entry) const;
+
+    SeriesSet of_prices() const;                      // for who reads nothing else of them
+    SeriesSet prices_of(const Symbol& symbol) const;  // in those series of it that are here, or else in all
 
     SeriesSet& operator|=(const SeriesSet& other);
     Json save() const;  // their names, in the order in which they were added

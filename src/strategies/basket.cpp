@@ -99,18 +99,12 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     position.end();
 }
 
-// Whether the gate asks for a choice, now or since the last bar that had a symbol to choose.
-bool Basket::is_due() {
-    if (!fires() && !is_due_) return false;
+void Basket::choose(Wallet& account) {
+    const bool is_due = std::exchange(is_due_, {}) || fires();
+    if (!is_due && !forced_.is_set()) return;
     bool is_any_there = false;
     members_.each([&](const Symbol&, const ScoredSymbol& member) { is_any_there |= member.is_judged(); });
-    is_due_ = is_any_there ? std::nullopt : std::optional(true);
-    return is_any_there;
-}
-
-void Basket::choose(Wallet& account) {
-    const bool is_due = this->is_due();
-    if (!is_due && !forced_.is_set()) return;
+    if (!is_any_there) return void(is_due_ = true);
     std::vector<Pick> picks = this->picks();
     if (balances_sides_) balance(picks);
     for (const Pick& pick : picks) {

@@ -67,7 +67,6 @@ private:
     std::vector<Pick> picks();
     void balance(std::vector<Pick>& picks) const;
     void choose(Wallet& account);
-    bool is_due();
     void hold(Wallet& account, const Pick& pick) const;
 
     Selection selection_;

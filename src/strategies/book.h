@@ -1,6 +1,9 @@
 // A strategy's own account of its trading, kept beside the wallet: what its fills have cost, what it holds is
 // worth, and what each trade made. A trade lasts from the fill that opens the first position to the one that
 // closes the last, or that turns one round.
+//
+// What it has earned is a series like any other: its bars are those that count for the strategy's rules, however often
+// prices come, and who reads it is told of each once.
 #pragma once
 
 #include "snapshot/symbol_bars.h"
@@ -13,10 +16,12 @@ namespace torvex {
 struct TradeClose {
     double pnl = 0.0;
     double return_ratio = 0.0;  // of the equity at which the trade opened
+    std::uint64_t bar = 0;      // the first one that came after it
 
     static constexpr const char* name = "struct TradeClose";
     static constexpr auto fields() {
-        return std::tuple{state("pnl", &TradeClose::pnl), state("return_ratio", &TradeClose::return_ratio)};
+        return std::tuple{state("pnl", &TradeClose::pnl), state("return_ratio", &TradeClose::return_ratio),
+                          defaulted("bar", &TradeClose::bar)};
     }
 };
 
@@ -40,19 +45,25 @@ public:
     double equity() const { return equity_; }
     double equity_peak() const { return equity_peak_; }
     MaybeReal drawdown() const;  // from the peak, as a negative share of it
-    MaybeReal return_per_bar() const { return active_return_; }
-    const std::optional<TradeClose>& trade_close() const { return active_trade_close_; }  // on the bar after it
 
-    // Fills come before the bar that they belong to. A bar that has no price for the strategy is an update too:
-    // the equity stays as it was marked, but a trade must not be counted again.
+    // The last of its bars, counted from 1, and what is known since an earlier one: the return of the last, and the last
+    // trade that closed.
+    std::uint64_t last_bar() const { return last_bar_; }
+    MaybeReal return_since(std::uint64_t bar) const { return last_bar_ < bar ? no_bar : last_return_; }
+    const TradeClose* trade_since(std::uint64_t bar) const {
+        return trade_close_ && trade_close_->bar >= bar ? &*trade_close_ : nullptr;
+    }
+
+    // Fills come before the bar that they belong to. Prices that come between two bars of the strategy's rules only move
+    // the equity. A bar of theirs without any price for the strategy leaves it, and has no return.
     void apply(const Fill& fill);
-    void update(std::span<const SymbolBar> bars);
-    void update(const Symbol& symbol, const Candle& bar);
+    void update(std::span<const SymbolBar> prices, bool is_bar = true);
+    void update(const Symbol& symbol, const Candle& price, bool is_bar = true);
 
     // The equity as somebody else reckons it, for a book that is given no fills.
-    void mark_equity(double equity);
+    void mark_equity(double equity, bool is_bar = true);
 
-    // Capital was added or taken away, which is neither profit nor loss: the peak moves in proportion.
+    // Capital was added or taken away, which is neither profit nor loss: what it is compared with moves in proportion.
     void set_capital(double equity);
 
     std::vector<Units> owned_positions() const;  // in the order of the symbols' texts
@@ -68,24 +79,29 @@ public:
                           state("equity", &Book::equity_),
                           state("equity_peak", &Book::equity_peak_),
                           state("trade_open_equity", &Book::trade_open_equity_),
-                          state("active_return", &Book::active_return_),
+                          state("active_return", &Book::last_return_),
                           state("first_update", &Book::first_update_),
                           state("trade_pnl_accum", &Book::trade_pnl_),
                           state("pending_trade_close", &Book::pending_trade_close_),
-                          state("active_trade_close", &Book::active_trade_close_)};
+                          state("active_trade_close", &Book::trade_close_),
+                          defaulted("last_bar", &Book::last_bar_),
+                          added("bar_equity", &Book::bar_equity_)};
     }
 
 private:
     void close_trade();
-    void remark();
+    void remark(bool is_bar);
 
     double initial_equity_, cash_;
     SymbolTable<BookPosition> positions_;
     double equity_, equity_peak_;  // as last marked
-    std::optional<double> trade_open_equity_, active_return_;
+    std::optional<double> trade_open_equity_;
+    MaybeReal last_return_;
     bool first_update_ = true;
     double trade_pnl_ = 0.0;  // of the open trade so far
-    std::optional<TradeClose> pending_trade_close_, active_trade_close_;
+    std::optional<TradeClose> pending_trade_close_, trade_close_;
+    std::uint64_t last_bar_ = 0;
+    std::optional<double> bar_equity_;  // on the last bar, where prices have come since
 };
 
 // The figures that a strategy's chains may read.

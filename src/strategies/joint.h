@@ -45,22 +45,20 @@ class Figure final : public Cloned<Figure<State>, Snapshot, double> {
 public:
     using Read = std::function<MaybeReal(const State& state)>;
 
-    Figure(Joint<State> state, Read read, std::uint64_t warm_up_bars = 0)
+    Figure(Joint<State> state, Read read)
         : Cloned<Figure, Snapshot, double>(Shape{.by_row = true, .reads_input = false}),
           state_(std::move(state)),
-          read_(std::move(read)),
-          warm_up_bars_(warm_up_bars) {}
+          read_(std::move(read)) {}
 
     MaybeReal update(const Snapshot&) override { return value(); }
     MaybeReal value() const override { return read_(*state_); }
-    Readiness readiness() const override { return {warm_up_bars_, 0}; }
+    Readiness readiness() const override { return {}; }
     void reset() override {}  // the state is the strategy's
     void join_run(RunCells& cells) override { state_.join_run(cells); }
 
 private:
     Joint<State> state_;
     Read read_;
-    std::uint64_t warm_up_bars_;
 };
 
 }  // namespace torvex

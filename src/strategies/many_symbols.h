@@ -24,13 +24,15 @@ public:
     bool update(const Snapshot& bar) override {
         members_.meet(bar, Self::name);
         const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
-        const auto taken = members_.take(bar, bars);
-        has_gate_bar_ = taken.counts || rebalance_->shape().series.is_any_in(bar);
-        if (!taken.has_any && !has_gate_bar_) return false;
-        this->book_->update(bars);
+        const bool has_gate_series = rebalance_->shape().series.is_any_in(bar);
+        // What passes it by leaves the last bar in place. By that it trades, if somebody asks it to now.
+        if (!has_gate_series && !members_.is_any_in(bar, bars)) return false;
+        has_gate_bar_ = members_.take(bar, bars) || has_gate_series;
+        this->book_->update(bars, has_gate_bar_);
         if (has_gate_bar_) rebalance_->update(bar);
         return true;
     }
+    bool is_bar_of_rules() const override { return has_gate_bar_; }
     void on_fill(const Fill& fill) override {
         if (Member* member = members_.find(fill.symbol)) member->position->apply(fill);
         this->book_->apply(fill);

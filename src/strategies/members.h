@@ -29,23 +29,26 @@ public:
         }
     }
 
-    // Has each take a bar in, with the candles that it has of symbols.
-    struct Taken {
-        bool has_any = false;  // of the symbols, or of what their rules read
-        bool counts = false;   // for the rules of any
-    };
-    Taken take(const Snapshot& bar, std::span<const SymbolBar> candles) {
+    // Has each take a bar in, with the candles that it has of symbols. Gives whether the bar counts for the rules of any.
+    bool take(const Snapshot& bar, std::span<const SymbolBar> candles) {
         for (const auto& [symbol, candle] : candles) {
             if (Member* member = find(symbol)) member->candle = &candle;
         }
-        Taken taken;
+        bool counts = false;
         each([&](const Symbol&, Member& member) {
-            taken.has_any |= member.look_at(bar, member.candle);
-            taken.counts |= member.has_bar;
+            member.look_at(bar, member.candle);
+            counts |= member.has_bar;
             member.take(bar);
             member.candle = nullptr;
         });
-        return taken;
+        return counts;
+    }
+
+    // Whether a bar has something for any.
+    bool is_any_in(const Snapshot& bar, std::span<const SymbolBar> candles) const {
+        const auto is_member = [&](const SymbolBar& candle) { return find(candle.symbol) != nullptr; };
+        const auto reads = [&](const auto& entry) { return entry.second->series.is_any_in(bar); };
+        return std::ranges::any_of(candles, is_member) || std::ranges::any_of(table_, reads);
     }
 
     SeriesSet traded() const { return universe_.series(); }

@@ -14,6 +14,9 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
       patience_(patience_of(static_cast<const TradeRules&>(*this))) {
+    series = spread_->shape().series;
+    const auto has_level = [this](Side side) { return on(side).stop || on(side).target; };
+    if (std::ranges::none_of(kSides, has_level)) spread_ = constant_source(0.0);  // nobody reads it
     go_by(*this, {left_, right_});
 }
 
@@ -33,7 +36,7 @@ bool Pairs::update(const Snapshot& bar) {
         legs.push_back({symbol, *candle});
     }
     if (!look_at(bar, !legs.empty())) return false;
-    book_->update(legs);
+    book_->update(legs, has_bar);
     follow(*this, bar);
     if (has_bar) patience_.take(bar);
     return true;

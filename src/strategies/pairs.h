@@ -21,6 +21,7 @@ public:
     static Status check_legs(const Symbol& left, const Symbol& right);
 
     bool update(const Snapshot& bar) override;
+    bool is_bar_of_rules() const override { return has_bar; }
     void trade(Wallet& account) override;
     bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }

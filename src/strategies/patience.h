@@ -9,11 +9,17 @@ namespace torvex {
 
 class Patience {
 public:
+    // A rule may read how a strategy has done. Where that goes by a single series, its bars count for the rule, too.
     template <class Out>
-    void add(const Chain<Snapshot, Out>& rule) {
+    void add(const Chain<Snapshot, Out>& rule, const SeriesSet& strategy = {}) {
+        const std::size_t first = waits_.size();
         rule->add_waits(waits_);
         series_ |= rule->shape().series;
         most_ = std::max(most_, rule->readiness().stable_bars());
+        if (strategy.has_several()) return;
+        for (Wait& wait : std::span(waits_).subspan(first)) {
+            if (wait.series.is_none() && wait.need.stable_bars()) series_ |= wait.series |= strategy;
+        }
     }
 
     // Takes in a bar that counts for the rules.

@@ -37,6 +37,7 @@ SingleAsset turning(const Symbol& symbol, const Breakout& signals) {
 
 SingleAsset buy_and_hold(const TradedSeries& series) {
     SingleAssetRules rules;
+    rules.series = series.bars->shape().series;
     rules.longs().enter = constant_signal(true);
     return preset(series.symbol, std::move(rules));
 }

@@ -1,37 +1,44 @@
 #include "strategies/shadow_run.h"
 
 #include <limits>
+#include <ranges>
 
 #include "backtest/drive.h"
 
 namespace torvex {
 
 ShadowRun::ShadowRun(const Strategy& strategy, Symbol symbol)
-    : strategy_(strategy.clone()), symbol_(std::move(symbol)) {
+    : strategy_(strategy.clone()), series_(strategy_->shape().series), symbol_(std::move(symbol)) {
     account_.set_retention(0);  // nobody asks for its orders
 }
 ShadowRun::ShadowRun(const ShadowRun& other)
     : strategy_(other.strategy_->clone()),
+      series_(other.series_),
       symbol_(other.symbol_),
       account_(other.account_),
       equity_(other.equity_),
       last_return_(other.last_return_) {}
 
-// The same bar with a symbol on every entry.
-Snapshot ShadowRun::named(const Snapshot& bar) const {
-    const auto has_symbol = [](const Snapshot::Entry& entry) { return entry.symbol.has_value(); };
-    if (std::ranges::all_of(bar.entries(), has_symbol)) return bar;
-    Snapshot named;
-    for (const auto& [symbol, stream, atom] : bar.entries()) named.push(symbol.value_or(symbol_), stream, atom);
-    return named;
+// The same bar with a symbol on every entry. A strategy over days trades by days, whatever hours come beside them.
+const Snapshot& ShadowRun::own(const Snapshot& bar) {
+    const auto is_own = [this](const Snapshot::Entry& entry) { return !series_.passes_over(entry); };
+    const auto is_named = [&](const Snapshot::Entry& entry) { return entry.symbol && is_own(entry); };
+    if (std::ranges::all_of(bar.entries(), is_named)) return bar;
+    std::vector<Snapshot::Entry>& entries = own_.own_entries();
+    entries.clear();
+    for (const auto& [symbol, stream, atom] : bar.entries() | std::views::filter(is_own)) {
+        entries.push_back({symbol.value_or(symbol_), stream, atom});
+    }
+    return own_;
 }
 
 bool ShadowRun::take(const Snapshot& given) {
-    if (given.size() == 0) return false;
-    const Snapshot bar = named(given);
+    const Snapshot& bar = own(given);
+    if (bar.size() == 0) return false;
     for (const Fill& fill : advance(account_, bar, symbol_bars_)) strategy_->on_fill(fill);
     if (!strategy_->update(bar)) return false;
     if (strategy_->is_ready()) strategy_->trade(account_);
+    if (!strategy_->is_bar_of_rules()) return false;
 
     const double before = std::exchange(equity_, account_.equity());
     const bool had_nothing = std::fabs(before) <= std::numeric_limits<double>::epsilon();

@@ -18,9 +18,9 @@ public:
     ShadowRun(ShadowRun&&) = default;
     ShadowRun& operator=(ShadowRun&&) = default;
 
-    bool take(const Snapshot& bar);  // whether it has anything for the strategy
-    double equity() const { return equity_; }
-    double last_return() const { return last_return_; }  // of the last bar
+    bool take(const Snapshot& bar);                      // whether it counts for the strategy's rules
+    double equity() const { return equity_; }            // on the last bar that did
+    double last_return() const { return last_return_; }  // of that bar
 
     Shape shape() const { return strategy_->shape(); }
 
@@ -29,11 +29,13 @@ public:
     Status load(const Json& saved);  // what is not written stays as it is
 
 private:
-    Snapshot named(const Snapshot& bar) const;
+    const Snapshot& own(const Snapshot& bar);
 
     std::unique_ptr<Strategy> strategy_;
+    SeriesSet series_;
     Symbol symbol_;
     PaperWallet account_{opening_equity};
+    Snapshot own_;  // kept from bar to bar, as the next
     SymbolBars symbol_bars_;
     double equity_ = opening_equity, last_return_ = 0.0;
 };

@@ -16,7 +16,7 @@ bool SingleAsset::update(const Snapshot& bar) {
     if (!look_at(bar, candle)) return false;
     if (candle) {
         position_->update(*candle);
-        book_->update(symbol_, *candle);
+        book_->update(symbol_, *candle, has_bar);
     } else {
         book_->update({});
     }

@@ -22,6 +22,7 @@ public:
                 Joint<Position> position = Joint<Position>());
 
     bool update(const Snapshot& bar) override;
+    bool is_bar_of_rules() const override { return has_bar; }
     void trade(Wallet& account) override;
     bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }

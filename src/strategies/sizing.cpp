@@ -34,17 +34,19 @@ struct FractionalKelly {
 
 struct Seeded {
     using Step = double(double);
+    static constexpr bool fills_gaps = true;
     double seed;
     MaybeReal last{};
 
     MaybeReal push(MaybeReal size) {
-        last = size;
+        if (!size.lacks_bar()) last = size;
         return value();
     }
     MaybeReal value() const { return last.value_or(seed); }
     Readiness readiness(Readiness) const { return {}; }
-    void clear() { last = {}; }
-    static constexpr auto fields() { return std::tuple{parameter("seed", &Seeded::seed)}; }
+    static constexpr auto fields() {
+        return std::tuple{parameter("seed", &Seeded::seed), state("size", &Seeded::last)};
+    }
 };
 
 }  // namespace

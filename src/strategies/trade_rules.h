@@ -54,7 +54,7 @@ consteval bool lists_its_rules() {
 struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     Source sizing = constant_source(1.0);  // the share of the account that an entry is for
 
-    SeriesSet series{};              // whose bars count for them
+    SeriesSet series{};              // whose bars count for them; before go_by, those of the traded symbols
     bool goes_with_symbols = false;  // all bars of the traded symbols do
 
     // Of the current bar: whether it has a traded symbol, and whether it counts.
@@ -71,9 +71,10 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     // The bars of all series that they read count, and those of a traded symbol itself where they read none of its series.
     // So rules over days are not asked every hour.
     void go_by(const auto& rules, std::initializer_list<Symbol> traded) {
+        const SeriesSet own = std::exchange(series, {});
         each_chain(rules, [&](const auto& chain) { series |= chain->shape().series; });
         for (const Symbol& symbol : traded) {
-            if (!series.reads(symbol)) series |= PickedSeries{{symbol, {}}};
+            if (!series.reads(symbol)) series |= own.prices_of(symbol);
         }
         goes_with_symbols =
             std::ranges::all_of(traded, [&](const Symbol& symbol) { return series.has_all_of(symbol); });
@@ -124,7 +125,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     }
     static constexpr auto size() { return std::tuple{part("sizing", &TradeRules::sizing)}; }
     // So that a state goes on with the rules that have left it, and not with those of another market.
-    static constexpr auto read() { return std::tuple{parameter("series", &TradeRules::series)}; }
+    static constexpr auto read() { return std::tuple{parameter("reads", &TradeRules::series)}; }
 
     // Those of the rules of one symbol.
     static constexpr auto signals() { return signals("long", "close_long", "short", "close_short"); }

@@ -20,7 +20,7 @@ Universe Universe::all_of(std::vector<Symbol> symbols) {
 SeriesSet Universe::series() const {
     if (!listed_) return PickedSeries{};
     SeriesSet series;
-    for (const Symbol& symbol : *listed_) series |= PickedSeries{{symbol, {}}};
+    for (const Symbol& symbol : *listed_) series |= PickedSeries::prices_of(symbol);
     return series;
 }
 

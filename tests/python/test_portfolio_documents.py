@@ -54,6 +54,24 @@ def test_weights_read_the_books_of_the_child_and_of_the_portfolio(weights, gate,
     assert all(row == pytest.approx(other) for row, other in zip(read, same, strict=True))
 
 
+def test_a_weight_by_returns_goes_by_the_days_of_its_child():
+    """A stock beside a child that rests, on a symbol that has weekends or has none."""
+    close = "!close {source: !pick {symbol: A}}"
+    spec = load_spec(f"""
+        children: [{{strategy: {{root: A, long: {{enter: true}}}}}}, {{strategy: {{root: B}}}}]
+        weights: !add {{lhs: 0.005, rhs: !stddev {{source: return_per_bar, period: 10}}}}
+        rebalance_on: !gt {{lhs: {close}, rhs: !sma {{period: 3, source: {close}}}}}""")
+
+    def capital(days_of_b):
+        days = [(bar, day % 7) for day, bar in enumerate(BARS)]
+        rows = [{"A": bar["A"], "B": bar["B"]} if day < 5 else {"B": bar["B"]} for bar, day in days if day < days_of_b]
+        children = spec.run(PaperWallet(1000.0), rows).attribution
+        assert children.moved[-1][0]
+        return [equity for row, equity in zip(rows, children.equity) if "A" in row]
+
+    assert capital(7) == capital(5)
+
+
 # --- one account ---
 
 

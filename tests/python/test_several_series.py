@@ -58,6 +58,59 @@ def test_days_are_not_read_from_hours():
     assert [fill.bar for fill in report.fills] == [240]
 
 
+def days(hours):
+    """Days of two symbols, each of which comes with the last of so many hours at its price."""
+    for day in range(100):
+        for hour in range(max(hours, 1)):
+            snapshot = Snapshot()
+            for symbol, step in ("BTC", 37), ("ETH", 5):
+                atom = Atom(bar([100 + day * step % 23]))
+                if hours:
+                    snapshot.push(Selector(symbol, "1h"), atom)
+                if hour + 1 >= hours:
+                    snapshot.push(Selector(symbol, "1d"), atom)
+            yield snapshot
+
+
+def trades_by_day(document, hours=0):
+    fills = run(document, list(days(hours))).fills
+    return [(fill.bar // max(hours, 1), fill.order.symbol, pytest.approx(fill.order.signed_units)) for fill in fills]
+
+
+OF_DAYS = "root: !pick {symbol: BTC, freq: 1d}"
+RISES = "long: {enter: !gt {lhs: close, rhs: !sma {period: 5}}, exit: !lt {lhs: close, rhs: !sma {period: 5}}}"
+SHARPE = f"!sharpe {{strategy: {{{OF_DAYS}, {RISES}}}, period: 10, bars_per_year: 365}}"
+SPREAD = "!sub {lhs: !close {source: !pick {symbol: BTC, freq: 1d}}, rhs: !close {source: !pick {symbol: ETH, freq: 1d}}}"
+
+
+@pytest.mark.parametrize(
+    "document",
+    [
+        f"{{{OF_DAYS}, {RISES}, sizing: !equity_vol_target {{target: 0.5, window: 10, bars_per_year: 365, seed: 0.5}}}}",
+        f"{{{OF_DAYS}, {RISES}, sizing: !fractional_kelly {{kelly_fraction: 0.01, window: 3, seed: 0.5}}}}",
+        f"{{{OF_DAYS}, {RISES}, sizing: !drawdown_throttle {{max_drawdown: 0.9}}}}",
+        f"{{{OF_DAYS}, long: {{enter: !gt {{lhs: {SHARPE}, rhs: 6}}, exit: !lt {{lhs: {SHARPE}, rhs: 6}}}}}}",
+        f"{{{OF_DAYS}, long: {{enter: true}}, sizing: 0.5, rebalance_on: !every 7}}",
+        f"{{left: BTC, right: ETH, enter: !lt {{lhs: {SPREAD}, rhs: 0}}, rebalance_on: !every 7}}",
+        f"{{children: [{{strategy: {{{OF_DAYS}, {RISES}}}}}, {{strategy: {{{OF_DAYS}}}}}], rebalance_on: !every 7}}",
+    ],
+)
+def test_strategies_over_days_trade_alike_beside_hours(document):
+    alone = trades_by_day(document)
+    assert len(alone) > 5
+    assert trades_by_day(document, 7) == alone
+
+
+@pytest.mark.parametrize("candle", [None, Candle(*[float("nan")] * 5)])
+@pytest.mark.parametrize("document", [f"{{root: BTC, {RISES}}}", "!ma_crossover {root: BTC, fast: 3, slow: 8}"])
+def test_a_funding_rate_between_two_bars_is_no_bar_of_a_price(document, candle):
+    prices = [{"BTC": Atom(bar([close]))} for close in CLOSES]
+    rate = {"BTC": Atom(candle, columns(rate=0.5))}
+    alone, beside = run(document, prices), run(document, [row for price in prices for row in (price, rate)])
+    assert len(alone.fills) > 50
+    assert [(fill.bar // 2, fill.order.units) for fill in beside.fills] == [(fill.bar, fill.order.units) for fill in alone.fills]
+
+
 def test_a_column_is_read_from_the_entry_that_has_it():
     paid = "!get {key: rate, source: !pick {symbol: BTC}}"
     report = run(f"{{root: BTC, long: {{enter: !gt {{lhs: {paid}, rhs: 0}}, exit: !lt {{lhs: 0, rhs: 1}}}}}}", shuffled(1))

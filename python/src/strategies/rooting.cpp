@@ -40,7 +40,7 @@ public:
 private:
     static Shape shape_over(const Shape& bars, const OwnSymbol& own) {
         Shape shape = Shape::over({bars});
-        if (shape.reads_input) shape.series = PickedSeries{{own, {}}, true};
+        if (shape.reads_input) shape.series = PickedSeries{{own, {}}, true, true};
         return shape;
     }
     bool is_own(const Snapshot::Entry* sole) const {

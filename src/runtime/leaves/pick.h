@@ -21,6 +21,7 @@ public:
     const Atom* value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = nullptr; }
+    void give_prices() override { series_.of_prices = true; }
 
 private:
     explicit Pick(PickedSeries series);

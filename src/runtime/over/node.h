@@ -11,7 +11,9 @@ public:
     OverNode(std::unique_ptr<Operator<Out, Ins...>> op, Chain<In, Ins>... sources)
         : Cloned<OverNode, In, Out>(shape_of(*op, {sources->shape()...})),
           op_(std::move(op)),
-          sources_(std::move(sources)...) {}
+          sources_(std::move(sources)...) {
+        if (reads_prices(*op_)) each_source([](auto&... source) { (source->give_prices(), ...); });
+    }
     OverNode(const OverNode& other)
         : Cloned<OverNode, In, Out>(other), op_(other.op_->clone()), sources_(other.sources_) {}
     OverNode(OverNode&&) noexcept = default;
@@ -47,7 +49,8 @@ public:
     Readiness readiness() const override { return op_->readiness(source_readiness()); }
     SeriesSet add_waits(Waits& waits) const override {
         const bool is_plain = !this->shape().series.has_several() && !op_->fills_gaps();
-        if (is_plain) return DynIndicator<In, Out>::add_waits(waits);
+        const bool has_no_wait = readiness().stable_bars() == 0;
+        if (is_plain || has_no_wait) return DynIndicator<In, Out>::add_waits(waits);
         const std::size_t first = waits.size();
         SeriesSet series;
         each_source([&](const auto&... source) { ((series |= source->add_waits(waits)), ...); });
@@ -84,9 +87,13 @@ private:
     Readiness source_readiness() const {
         return each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); });
     }
+    static bool reads_prices(const Operator<Out, Ins...>& op) {
+        return std::is_same_v<std::tuple<Ins...>, std::tuple<Atom>> && !op.reads_more();
+    }
     static Shape shape_of(const Operator<Out, Ins...>& op, std::initializer_list<Shape> sources) {
         Shape shape = Shape::over(sources);
         shape.reads_more |= op.reads_more();
+        if (reads_prices(op)) shape.series = shape.series.of_prices();
         // The time belongs to the bar, whatever series it carries.
         if (std::is_same_v<In, Atom> && op.reads_time()) shape.reads_input = false;
         return shape;

@@ -65,7 +65,8 @@ struct Account {
     // charged on their next. Bars without times are counted instead.
     std::optional<SymbolTable<std::int64_t>> unpaid_since;
     std::optional<SymbolTable<std::uint64_t>> unpaid_bars;
-    std::optional<RunPart> run;  // that is on
+    std::optional<SymbolTable<double>> unpaid_rates;  // of funding that was due since
+    std::optional<RunPart> run;                       // that is on
 
     std::uint64_t bar_number = 1;  // of the bar that is being fed, or that comes next; not saved
 
@@ -131,7 +132,8 @@ struct Account {
                           defaulted("last_bar_time", &Account::last_bar_time),
                           added("run", &Account::run),
                           added("unpaid_since", &Account::unpaid_since),
-                          added("unpaid_bars", &Account::unpaid_bars)};
+                          added("unpaid_bars", &Account::unpaid_bars),
+                          added("unpaid_rates", &Account::unpaid_rates)};
     }
 };
 

@@ -11,7 +11,7 @@ const T* find(const Unpaid<T>& unpaid, const Symbol& symbol) {
     return unpaid ? unpaid->find(symbol) : nullptr;
 }
 
-// Notes which held symbols the bar lacks, with what they owe after that. It has charged the others.
+// Notes which held symbols the bar lacks, with what after(symbol, earlier) says that they owe now. It has charged the others.
 template <class T>
 void note(const Account& account, std::span<const Fed> fed, Unpaid<T>& unpaid, auto after) {
     if (fed.size() == account.bars.size() && !unpaid) return;
@@ -19,8 +19,10 @@ void note(const Account& account, std::span<const Fed> fed, Unpaid<T>& unpaid, a
     for (const auto& [symbol, units] : account.positions) {
         const Quote* quote = account.bars.find(symbol);
         if (!quote || quote->bar_number == account.bar_number) continue;
+        const std::optional<T> owed = after(symbol, find(unpaid, symbol));
+        if (!owed) continue;
         if (!now) now.emplace();
-        (*now)[symbol] = after(find(unpaid, symbol));
+        (*now)[symbol] = *owed;
     }
     unpaid = std::move(now);
 }
@@ -54,15 +56,19 @@ void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* 
     account.funds -= charge;
     if (account.run) account.run->own.cash -= charge - users;  // a run pays for what is its own
 
+    if (!samples_.empty() || account.unpaid_rates) {
+        note(account, fed, account.unpaid_rates,
+             [&](const Symbol& symbol, const double*) { return rate_of(account, symbol); });
+    }
     if (bar_time_) {
         if (const std::optional<std::int64_t> last = account.last_bar_time) {
             note(account, fed, account.unpaid_since,
-                 [&](const std::int64_t* earlier) { return earlier ? *earlier : *last; });
+                 [&](const Symbol&, const std::int64_t* earlier) { return earlier ? *earlier : *last; });
         }
         account.last_bar_time = bar_time_->milliseconds;
     } else if (desk.settings.bar_year_fraction) {
         note(account, fed, account.unpaid_bars,
-             [](const std::uint64_t* earlier) { return earlier ? *earlier + 1 : 1; });
+             [](const Symbol&, const std::uint64_t* earlier) { return earlier ? *earlier + 1 : 1; });
     }
     bar_time_.reset();
 }
@@ -71,6 +77,14 @@ std::optional<double> HoldingCosts::elapsed(const Desk& desk, std::optional<std:
     if (!since || !bar_time_ || bar_time_->milliseconds <= *since) return desk.settings.bar_year_fraction;
     return (static_cast<double>(bar_time_->milliseconds) - static_cast<double>(*since)) / 1000.0 /
            kSecondsPerYear;
+}
+
+std::optional<double> HoldingCosts::rate_of(const Account& account, const Symbol& symbol) const {
+    const double* earlier = find(account.unpaid_rates, symbol);
+    const Sample* sample = samples_.find(symbol);
+    if (!sample || sample->bar_number != account.bar_number)
+        return earlier ? std::optional(*earlier) : std::nullopt;
+    return sample->rate + (earlier ? *earlier : 0.0);
 }
 
 double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users,
@@ -82,8 +96,7 @@ double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<doubl
     if (!is_held && !told) return 0.0;  // the owners of a run may hold a symbol against each other
     std::optional<double> rate;
     if (model.column()) {
-        const Sample* sample = samples_.find(*fed.symbol);
-        if (sample && sample->bar_number == desk.account.bar_number) rate = sample->rate;
+        rate = rate_of(desk.account, *fed.symbol);
         coverage_.wanted += is_held;
         coverage_.seen += is_held && rate;
     }

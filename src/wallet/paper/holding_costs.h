@@ -26,6 +26,9 @@ private:
     // The part of a year since an earlier bar, as far as the times of bars tell it.
     std::optional<double> elapsed(const Desk& desk, std::optional<std::int64_t> since) const;
 
+    // What funding is due on this bar, if any is.
+    std::optional<double> rate_of(const Account& account, const Symbol& symbol) const;
+
     struct Sample {
         double rate;
         std::uint64_t bar_number;  // counts for this bar only

@@ -54,6 +54,8 @@ void PaperWallet::reset() {
     account.funds = account.initial_funds;
     account.next_id = {};
     account.unpaid_since.reset();
+    account.unpaid_bars.reset();
+    account.unpaid_rates.reset();
     account.run.reset();
     desk_.log.clear();
 }

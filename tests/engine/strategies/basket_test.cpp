@@ -127,17 +127,25 @@ TEST(Basket, LeavesAloneWhatLacksABar) {
 }
 
 TEST(Basket, ChoosesOnTheNextBarThatHasASymbol) {
-    Basket strategy = basket_of({{btc, 0, 3, 0.4}},
-                                {.rules = {}, .selection = best_and_worst(1, 0), .rebalance = signal("0100")});
-    std::vector<std::string> orders;
-    for (const Snapshot& bar : {quotes({{btc, 100}}), Snapshot(), quotes({{btc, 100}}), quotes({{btc, 100}})}) {
-        strategy.update(bar);
-        Notebook account;
-        strategy.trade(account);
-        ASSERT_TRUE(strategy.load_state(strategy.save_state()));
-        orders.push_back(account.read());
+    for (const bool is_told_to : {false, true}) {
+        Basket strategy = basket_of(
+            {{btc, 0, 3, 0.4}},
+            {.rules = {}, .selection = best_and_worst(1, 0), .rebalance = signal(is_told_to ? "0" : "0100")});
+        std::vector<std::string> orders;
+        const std::vector<Symbol> nobody;
+        for (const Snapshot& bar :
+             {quotes({{btc, 100}}), Snapshot(), quotes({{btc, 100}}), quotes({{btc, 100}})}) {
+            strategy.update(bar);
+            Notebook account;
+            strategy.force_rebalance(is_told_to && bar.size() == 0 ? &nobody : nullptr);
+            strategy.trade(account);
+            ASSERT_TRUE(strategy.load_state(strategy.save_state()));
+            orders.push_back(account.read());
+        }
+        const std::string order = "buy BTC 0.4; cancel BTC; stop BTC 90";
+        EXPECT_EQ(orders, is_told_to ? (std::vector<std::string>{"", order, "", ""})
+                                     : (std::vector<std::string>{"", "", order, ""}));
     }
-    EXPECT_EQ(orders, (std::vector<std::string>{"", "", "buy BTC 0.4; cancel BTC; stop BTC 90", ""}));
 }
 
 TEST(Basket, OfAStrictUniverseWaitsForAllOfIt) {

@@ -75,6 +75,37 @@ TEST(Book, IsMarkedBarByBar) {
     EXPECT_EQ(figures(), "1100 1010000 -0.998911 0.1");
 }
 
+// A strategy over days has prices every hour, and who reads its book may lack some of its days.
+TEST(Book, TellsEachReaderOfABarOnce) {
+    const Joint book(Book(1000));
+    const auto earned = return_per_bar_of(book), closed = trade_pnl_of(book), read_rarely = trade_pnl_of(book);
+    const auto news = [](const Chain<Snapshot, double>& figure) {
+        const MaybeReal value = figure->update(Snapshot());
+        return value ? plain(std::round(*value * 1e6) / 1e6) : value.lacks_bar() ? "no bar" : "-";
+    };
+    book->update(btc, flat(100));
+    EXPECT_EQ(news(earned) + news(closed) + news(read_rarely), "---");
+    book->apply(filled(btc, 10, 100));
+    for (const double price : {150, 50}) book->update(btc, flat(price), false);
+    EXPECT_EQ(book->equity(), 500);
+    EXPECT_EQ(news(earned), "no bar");
+    book->set_capital(1000);
+    book->update(btc, flat(60));
+    EXPECT_EQ(news(earned), "-0.45") << "half of it is lost before more is given, and then a tenth is earned";
+    EXPECT_EQ(news(earned), "no bar");
+    EXPECT_EQ(book->equity_peak(), 2000) << "the highest hour is none of its bars";
+
+    book->apply(filled(btc, -10, 60));
+    std::string told;
+    for (int day = 0; day < 3; ++day) {
+        book->update(btc, flat(60));
+        told += news(closed) + " ";
+    }
+    EXPECT_EQ(told, "-400 - - ");
+    EXPECT_EQ(news(read_rarely), "-400");
+    EXPECT_EQ(news(read_rarely), "-");
+}
+
 TEST(Book, TellsWhatItHolds) {
     Book book(100);
     for (const Symbol& symbol : {eth, sol, btc}) book.apply(filled(symbol, -2, 1));

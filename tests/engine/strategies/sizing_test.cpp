@@ -29,6 +29,7 @@ TEST(FractionalKelly, FollowsTheReturnsOfTrades) {
 
     Chain<Snapshot, double> resumed = fresh;
     ASSERT_TRUE(resumed->load_state(*parse_json(size->save_state().write())));
+    EXPECT_EQ(resumed->value(), size->value()) << "what is resized between two bars needs it";
     EXPECT_EQ(resumed->update(no_bar), size->update(no_bar));
     for (int i = 0; i < 3; ++i) {
         trade(book, -100);

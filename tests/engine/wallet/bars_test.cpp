@@ -317,6 +317,25 @@ TEST(Carry, IsChargedForWhatWasHeldComingIntoTheBar) {
     EXPECT_DOUBLE_EQ(wallet.funds(), 800) << "a bar without an open spoils nothing";
 }
 
+// A perpetual swap pays three times a day, and its prices may come once.
+TEST(Carry, OfFundingIsPaidOnTheNextBarOfTheSymbol) {
+    PaperWallet wallet(1000);
+    wallet.set_costs_for(btc, {.carry = FundingRate{}});
+    wallet.observe(btc, funding(0.5, 0));
+    wallet.advance({});
+    hold(wallet, btc, 2, 100);
+    for (const double rate : {0.001, 0.002, -0.001}) {
+        wallet.observe(btc, funding(rate, 1));
+        wallet.advance({});
+        ASSERT_TRUE(wallet.restore_state(*parse_json(wallet.snapshot_state().write())));
+    }
+    EXPECT_EQ(wallet.funds(), 800);
+    wallet.observe(btc, funding(0.003, 2));
+    for (int bar = 0; bar < 2; ++bar) wallet.update(btc, flat(100));
+    EXPECT_DOUBLE_EQ(wallet.funds(), 799) << "0.005 of 200, once";
+    EXPECT_EQ(wallet.carry_coverage(), (CarryCoverage{2, 1}));
+}
+
 // Its bars may come less often than those of others, or be fed in a call of their own.
 TEST(Carry, OfASymbolIsForAllTheTimeSinceItsLastBar) {
     constexpr std::int64_t day = 86'400'000;

@@ -88,7 +88,8 @@ TEST(SavedWallet, MayBeAListOfItsMembers) {
     } rows[] = {
         {members + "]", ""},
         {members + ", 8]", ""},
-        {members + ", 8, null, null, null, 9]", "wallet: invalid length 13, expected fewer elements in array"},
+        {members + ", 8, null, null, null, null, 9]",
+         "wallet: invalid length 14, expected fewer elements in array"},
         {"[{}]", "wallet: invalid length 1, expected struct WalletSnapshot with 9 elements"},
         {"null", "wallet: invalid type: null, expected struct WalletSnapshot"},
         {"{}", "wallet: missing field `positions`"},

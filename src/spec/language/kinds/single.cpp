@@ -20,6 +20,7 @@ BuiltStrategy build(const Record& document, BuildContext context) {
     context.root = document.scalar("root");
 
     SingleAssetRules chains;
+    if (const auto series = Builder(context).series({})) chains.series = (*series)->shape().series;
     RulesBuilder builder(context);
     builder.take_sides(document, chains);
     builder.take(document, "sizing", chains.sizing);
