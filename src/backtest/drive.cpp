@@ -8,6 +8,10 @@
 namespace torvex {
 namespace {
 
+void observe(Wallet& account, const Snapshot& bar) {
+    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
+}
+
 class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
@@ -16,17 +20,10 @@ public:
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
-        if (!is_composite_) return;
-        account.guard_by([this](const HoldingCharges& charges, const std::vector<Fill>& fills) {
-            strategy_.on_charges(charges);
-            book(fills);
-            return strategy_.guarded_parts();
-        });
     }
-    ~Run() { account_.guard_by({}); }
 
     void take(const Snapshot& bar) {
-        book(advance(account_, bar, symbol_bars_));
+        feed(bar);
         take_rejections();
         book(account_.poll_fills());
         has_bar_ = strategy_.update(bar);
@@ -61,14 +58,13 @@ public:
         const bool is_asked = !closeout.is_none() && !report_.ruin_bar;
         if (is_asked) follow(closeout);
         book(account_.poll_fills());
-        if (is_asked) strategy_.close_out(closeout.flattens);
+        if (is_asked && owners_) owners_->close_out(closeout.flattens);
         take_rejections();
         if (has_bars) report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : account_.equity());
     }
 
     RunReport finish() {
-        report_.attribution = strategy_.take_attribution();
-        if (report_.attribution) date(*report_.attribution);
+        if (owners_) date(report_.attribution.emplace(owners_->take_attribution()));
         if (const std::optional<CarryCoverage> all = account_.carry_coverage()) {
             const CarryCoverage before = *report_.carry_coverage;
             report_.carry_coverage = {all->wanted - before.wanted, all->seen - before.seen};
@@ -79,6 +75,17 @@ public:
 
 private:
     std::uint64_t bar_number() const { return report_.equity_curve.size(); }
+
+    // Owners pay for what they hold before they are given more, and guard what they hold once they were.
+    void feed(const Snapshot& bar) {
+        HalvedBars* halves = owners_ ? account_.halved_bars() : nullptr;
+        if (!halves) return book(advance(account_, bar, symbol_bars_));
+        observe(account_, bar);
+        std::vector<Fill> fills;
+        owners_->on_charges(halves->open_bar(symbol_bars_.of(bar), fills));
+        book(fills);
+        book(halves->finish_bar(owners_->guarded_parts()));
+    }
 
     void book(const std::vector<Fill>& fills) {
         for (const Fill& fill : fills) {
@@ -92,10 +99,10 @@ private:
         };
         for (Rejection& rejection : account_.take_rejections()) {
             strategy_.on_reject(rejection);
-            if (!is_composite_) tell(rejection);
+            if (!owners_) tell(rejection);
         }
-        if (!is_composite_) return;
-        for (Rejection& rejection : strategy_.take_rejections()) tell(rejection);
+        if (!owners_) return;
+        for (Rejection& rejection : owners_->take_rejections()) tell(rejection);
     }
     // The portfolio had ended its bar already when a ruin or a closeout filled.
     void date(Attribution& children) const {
@@ -114,7 +121,7 @@ private:
         const auto is_settled_next = [this, is_last](const Symbol& symbol) {
             return is_last && options_.closeout.settles(symbol);
         };
-        account_.gather_orders({is_settled_next, is_composite_});
+        account_.gather_orders({is_settled_next, owners_ != nullptr});
         if (is_last && options_.closeout.rebalances) {
             rebalance();
         } else if (has_bar_) {
@@ -143,7 +150,7 @@ private:
     Wallet& account_;
     const std::size_t bars_;
     const DriveOptions& options_;
-    const bool is_composite_ = strategy_.is_composite();
+    PositionOwners* const owners_ = strategy_.owners();
     SymbolBars symbol_bars_;
     bool has_bar_ = false;  // the strategy, on the current one
     RunReport report_;
@@ -152,7 +159,7 @@ private:
 }  // namespace
 
 std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
+    observe(account, bar);
     return account.advance(bars.of(bar));
 }
 

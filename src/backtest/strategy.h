@@ -2,7 +2,7 @@
 // take the bar in, and lets it trade once it is ready.
 #pragma once
 
-#include "backtest/run_report.h"
+#include "backtest/position_owners.h"
 #include "runtime/chain.h"
 #include "runtime/run_cells.h"
 #include "snapshot/snapshot.h"
@@ -37,22 +37,11 @@ public:
     // Null takes that back.
     virtual void force_rebalance(const std::vector<Symbol>* held_out) = 0;
 
-    // A composite strategy has parts that own its positions. It is told what holding these has cost, and tells which
-    // parts of them are guarded. What its parts were refused takes the place of what the account has refused it.
-    virtual bool is_composite() const { return false; }
-    virtual void on_charges(const HoldingCharges&) {}
-    virtual std::span<GuardedPart> guarded_parts() { return {}; }
-    virtual std::vector<Rejection> take_rejections() { return {}; }
-
-    // Capital has moved between the parts of a composite strategy, and this one is worth so much now.
+    // Capital was added or taken away, and the strategy is worth so much now.
     virtual void set_capital(double /*equity*/) {}
 
-    // The closeout of a run has filled, and closed all that the account held for the run if it `was_flattened`. The
-    // parts of a composite strategy may still hold something against each other.
-    virtual void close_out(bool /*was_flattened*/) {}
-
-    // What the parts of a composite strategy traded since the last call.
-    virtual std::optional<Attribution> take_attribution() { return {}; }
+    // Null where the strategy owns all of its positions itself.
+    virtual PositionOwners* owners() { return nullptr; }
 
     // Back to the state in which it was built.
     virtual void reset() = 0;

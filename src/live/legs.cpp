@@ -130,8 +130,7 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
         return order.symbol == symbol && flow.is_own(order) && order.is_leg() && !order.is_over;
     };
     const auto is_left = [&](const LeftPosition& left) { return !flow.state.run && left.symbol == symbol; };
-    flow.state.guards.erase_if(symbol,
-                               [](const Guards& guards) { return !guards.stop && !guards.take_profit; });
+    flow.state.guards.erase_if(symbol, [](const Guards& guards) { return guards.is_empty(); });
     if (!flow.state.guards.find(symbol) && std::ranges::none_of(flow.state.left, is_left) &&
         std::ranges::none_of(flow.state.orders, is_resting_leg)) {
         return {};
@@ -140,7 +139,7 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     // Those of a position that is gone would guard the next one.
     if (Guards* guards = flow.state.guards.find(symbol)) {
         const double held = flow.own(symbol);
-        for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
+        for (std::optional<Guard>* guard : guards->both()) {
             if (*guard && (!flow.is_sellable(symbol, held) || !(*guard)->is_for(held))) guard->reset();
         }
     }

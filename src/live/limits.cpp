@@ -66,7 +66,7 @@ Refusable LiveWallet::cancel(OrderId id) {
     state().wishes.erase_if([&](const Wish& wish) { return wish.id == id; });
     std::optional<Symbol> guarded;
     const auto drop = [&](const Symbol& symbol, Guards& guards) {
-        for (std::optional<Guard>* guard : {&guards.stop, &guards.take_profit}) {
+        for (std::optional<Guard>* guard : guards.both()) {
             if (!*guard || (*guard)->id != id) continue;
             guard->reset();
             guarded = symbol;

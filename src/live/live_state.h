@@ -4,6 +4,7 @@
 
 #include "live/live_order.h"
 #include "wallet/ledger.h"
+#include "wallet/protective.h"
 
 namespace torvex {
 
@@ -23,16 +24,9 @@ struct Guard {
     }
 };
 
-struct Guards {
-    std::optional<Guard> stop{}, take_profit{};
-
-    std::optional<Guard>& of(OrderKind kind) { return kind == OrderKind::take_profit ? take_profit : stop; }
-
-    static constexpr const char* name = "struct Guards";
-    static constexpr auto fields() {
-        return std::tuple{state("stop", &Guards::stop), state("take_profit", &Guards::take_profit)};
-    }
-};
+using Guards = Protective<Guard>;
+template <>
+inline const char* const Guards::name = "struct Guards";
 
 // A position that a run has asked for, until its order is known to have reached the venue.
 struct Wish {

@@ -121,9 +121,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
                are_ended = ends_guards && !exceeds_target(symbol);
     const OrderId last = are_ended ? *ends_guards : claim.id;
     if (Guards* guards = state().guards.find(symbol); guards && (is_gone || are_ended)) {
-        for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
-            if (*guard && (*guard)->id <= last) guard->reset();
-        }
+        guards->drop([&](OrderId guard) { return guard <= last; });
     }
     keep_guarded(*flow_, symbol);
     return {};

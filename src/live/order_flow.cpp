@@ -254,7 +254,7 @@ void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     Guards* guards = left ? &left->guards : (is_users ? state.users_guards : state.guards).find(order.symbol);
     if (!guards) return;
     const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
-    for (std::optional<Guard>* guard : {&guards->stop, &guards->take_profit}) {
+    for (std::optional<Guard>* guard : guards->both()) {
         const bool is_meant = *guard && ((*guard)->id == order.id || order.take_profit);
         if (!is_meant) continue;
         if (is_granted) {

@@ -27,21 +27,6 @@ struct Request {
     double target = 0.0;                                    // the signed units that it comes to
 };
 
-// The prices at which a child wants to be out of a symbol.
-struct Triggers {
-    std::optional<double> stop{}, take_profit{};
-
-    std::optional<double> of(OrderKind kind) const;
-
-    // Drops what the other side would have set off at a price already, when a position has turned round.
-    void keep_for_new_side(bool is_long, double price);
-
-    static constexpr const char* name = "struct ProtectiveIntent";
-    static constexpr auto fields() {
-        return std::tuple{state("stop", &Triggers::stop), state("take_profit", &Triggers::take_profit)};
-    }
-};
-
 // A fill or a refusal, for one child.
 struct FillShare {
     std::uint64_t row;
@@ -56,7 +41,7 @@ struct Clearing {
     using Owners = SymbolTable<std::uint64_t>;  // the rows of children
 
     std::vector<Ledger> ledgers;  // one for each child, as the next two
-    std::vector<SymbolTable<Triggers>> triggers;
+    std::vector<SymbolTable<ExitLevels>> triggers;
     std::vector<SymbolTable<Request>> requests;  // of this bar
     Ledger unclaimed;                            // what the account holds and no child does
     SymbolTable<double> told_to_hold;            // the part of it that a closeout has asked for

@@ -150,6 +150,13 @@ Fill exchange_at(const Symbol& symbol, double price) {
     return {symbol, Side::buy, 0.0, price, OrderKind::market, {}, 0.0, 0.0};
 }
 
+// A position has turned round. What the other side would have set off at the price already was not meant for it.
+void keep_for_new_side(ExitLevels& levels, bool is_long, double price) {
+    auto& [stop, take_profit] = levels;
+    if (stop && (is_long ? price <= *stop : price >= *stop)) stop.reset();
+    if (take_profit && (is_long ? price >= *take_profit : price <= *take_profit)) take_profit.reset();
+}
+
 // Books one child's part.
 void book(Clearing& clearing, std::uint64_t row, const Fill& fill) {
     Ledger& ledger = clearing.ledgers[row];
@@ -159,8 +166,8 @@ void book(Clearing& clearing, std::uint64_t row, const Fill& fill) {
     if (Flow* flow = clearing.waiting.find(fill.symbol)) flow->trade_beside(row, after - before);
     if (after == 0.0) {
         clearing.triggers[row].erase(fill.symbol);
-    } else if (Triggers* own = clearing.triggers[row].find(fill.symbol); own && before * after < 0.0) {
-        own->keep_for_new_side(after > 0.0, clearing.marks(fill.symbol));
+    } else if (ExitLevels* own = clearing.triggers[row].find(fill.symbol); own && before * after < 0.0) {
+        keep_for_new_side(*own, after > 0.0, clearing.marks(fill.symbol));
     }
 }
 

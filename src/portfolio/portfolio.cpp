@@ -205,7 +205,7 @@ std::vector<Units> Portfolio::owned_positions() const {
     return positions;
 }
 
-std::optional<Attribution> Portfolio::take_attribution() {
+Attribution Portfolio::take_attribution() {
     return std::exchange(attribution_, {attribution_.names, {}, {}, {}});
 }
 

@@ -11,7 +11,7 @@
 
 namespace torvex {
 
-class Portfolio final : public StrategyOf<Portfolio> {
+class Portfolio final : public StrategyOf<Portfolio>, public PositionOwners {
 public:
     struct Setup {
         std::vector<double> weights{};  // none: all children have the same
@@ -26,20 +26,21 @@ public:
     bool update(const Snapshot& bar) override;
     bool is_bar_of_rules() const override { return has_gate_bar_; }
     void trade(Wallet& account) override;
-    bool is_composite() const override { return true; }
-    void on_charges(const HoldingCharges& charges) override { clearing_.on_charges(charges); }
-    std::span<GuardedPart> guarded_parts() override { return clearing_.guard(); }
-    std::vector<Rejection> take_rejections() override { return std::exchange(rejections_, {}); }
     bool is_ready() const override;
     bool trades(const Symbol& symbol) const override;
     std::uint64_t stable_bars() const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
-    void close_out(bool was_flattened) override;
     std::vector<Units> owned_positions() const override;
-    std::optional<Attribution> take_attribution() override;
     void reset() override;
     Shape shape() const override;
+
+    PositionOwners* owners() override { return this; }
+    void on_charges(const HoldingCharges& charges) override { clearing_.on_charges(charges); }
+    std::span<GuardedPart> guarded_parts() override { return clearing_.guard(); }
+    std::vector<Rejection> take_rejections() override { return std::exchange(rejections_, {}); }
+    Attribution take_attribution() override;
+    void close_out(bool was_flattened) override;
 
     static constexpr std::string_view kind = "portfolio";
     static constexpr auto fields() {

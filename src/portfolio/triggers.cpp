@@ -48,7 +48,7 @@ void put_guarded(const Clearing& clearing, std::vector<GuardedPart>& parts) {
     for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
         for (const auto& [symbol, own] : clearing.triggers[row]) {
             const double held = clearing.position(row, symbol);
-            if (!is_flat(held)) parts.push_back({symbol, row, held, own.stop, own.take_profit});
+            if (!is_flat(held)) parts.push_back({symbol, row, held, own});
         }
     }
     std::ranges::sort(parts, {}, [](const GuardedPart& part) { return std::tie(part.symbol, part.owner); });
@@ -63,17 +63,8 @@ bool rests(const Clearing& clearing, const GuardedPart& part, OrderKind kind) {
 
 }  // namespace
 
-std::optional<double> Triggers::of(OrderKind kind) const {
-    return kind == OrderKind::stop ? stop : take_profit;
-}
-
-void Triggers::keep_for_new_side(bool is_long, double price) {
-    if (stop && (is_long ? price <= *stop : price >= *stop)) stop.reset();
-    if (take_profit && (is_long ? price >= *take_profit : price <= *take_profit)) take_profit.reset();
-}
-
 std::optional<double> Clearing::trigger_of(std::size_t row, const Symbol& symbol, OrderKind kind) const {
-    const Triggers* own = triggers[row].find(symbol);
+    const ExitLevels* own = triggers[row].find(symbol);
     return own ? own->of(kind) : std::nullopt;
 }
 
@@ -85,8 +76,7 @@ const std::uint64_t* Clearing::owner_of(const Symbol& symbol, OrderKind kind) co
 Submission Clearing::protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price) {
     const OrderId id = next_id.take();
     if (!std::isfinite(price)) return reject(row, id, symbol, WalletError::non_finite_quantity);
-    Triggers& own = triggers[row][symbol];
-    (kind == OrderKind::stop ? own.stop : own.take_profit) = price;
+    triggers[row][symbol].of(kind) = price;
     return id;
 }
 

@@ -17,6 +17,7 @@
 #include "snapshot/symbol_bars.h"
 #include "wallet/costs/trading_costs.h"
 #include "wallet/order.h"
+#include "wallet/protective.h"
 #include "wallet/rules.h"
 
 namespace torvex {
@@ -47,8 +48,21 @@ struct GuardedPart {
     Symbol symbol;
     std::uint64_t owner;
     double units;  // signed
-    std::optional<double> stop{}, take_profit{};
+    ExitLevels levels{};
     std::optional<OrderId> order{};  // by which the account closes it
+};
+
+// A bar in two halves, for a run whose positions have several owners. Between them it shares out what the first has told,
+// and finds out which parts are guarded by then. They take the place of the run's own stops and take-profits.
+class HalvedBars {
+public:
+    // Charges for what was held, and fills the market orders.
+    virtual const HoldingCharges& open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) = 0;
+    // Fills all that rests, beginning with the parts.
+    virtual std::vector<Fill> finish_bar(std::span<GuardedPart> parts) = 0;
+
+protected:
+    ~HalvedBars() = default;
 };
 
 class Wallet {
@@ -66,6 +80,8 @@ public:
     // account pays interest for each call, so symbols that quote together belong in one.
     std::vector<Fill> update(const Symbol& symbol, const Candle& bar);
     virtual std::vector<Fill> advance(std::span<const SymbolBar> bars) = 0;
+    // The same in two steps. An account whose orders rest elsewhere can't wait between them.
+    virtual HalvedBars* halved_bars() { return nullptr; }
 
     // --- market orders ---
     virtual Submission set_position(const Units& target) = 0;
@@ -107,13 +123,6 @@ public:
     };
     virtual void gather_orders(Gathering) {}
     virtual void send_orders() {}
-
-    // Until this is called with nothing, the account tells on each bar what holding has cost and what its market orders
-    // have filled, and is given the parts that are guarded then, in place of the run's own stops and take-profits. An
-    // account whose orders rest elsewhere can't ask in time, and has to do with one of each.
-    using AskParts =
-        std::function<std::span<GuardedPart>(const HoldingCharges& charges, const std::vector<Fill>& filled)>;
-    virtual void guard_by(AskParts /*ask*/) {}
 
     // The account without its settings, costs and reports. A refused state changes nothing.
     virtual Json snapshot_state() const { return {}; }

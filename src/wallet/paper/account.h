@@ -55,7 +55,7 @@ struct Account {
     SymbolTable<double> positions;  // signed units, none of them flat
     SymbolTable<Quote> bars;
     SymbolTable<Pending> pending;
-    SymbolTable<Protective> protective;
+    SymbolTable<ProtectiveOrders> protective;
     SymbolTable<RestingLimit> limits;
     double funds = 0.0;
     double initial_funds = 0.0;
@@ -106,7 +106,7 @@ struct Account {
     void drop_orders(auto is_to_go) {
         pending.erase_if([&](const Pending& order) { return is_to_go(order.id()); });
         limits.erase_if([&](const RestingLimit& order) { return is_to_go(order.id); });
-        protective.erase_if([&](Protective& legs) { return legs.drop(is_to_go); });
+        protective.erase_if([&](ProtectiveOrders& orders) { return orders.drop(is_to_go); });
     }
     void drop_entries(const Symbol& symbol, auto is_to_go) {
         pending.erase_if(symbol, [&](const Pending& order) { return is_to_go(order.id()); });
@@ -114,7 +114,7 @@ struct Account {
     }
     void drop_orders(const Symbol& symbol, auto is_to_go) {
         drop_entries(symbol, is_to_go);
-        protective.erase_if(symbol, [&](Protective& legs) { return legs.drop(is_to_go); });
+        protective.erase_if(symbol, [&](ProtectiveOrders& orders) { return orders.drop(is_to_go); });
     }
 
     void drop_all_orders();

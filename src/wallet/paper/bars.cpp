@@ -62,26 +62,28 @@ void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& p
     Account& account = desk.account;
     if (account.protective.empty() && (!parts || parts->empty())) return;
     std::vector<Due> queue;
-    const auto add = [&](const Symbol& symbol, const Protective::Fired& fired, OrderId id) {
-        queue.push_back({{symbol, fired.kind, id, fired.price, fired.position, 0.0}, fired.order.size});
+    const auto add = [&](const Symbol& symbol, const Fired& fired, OrderId id, Size size) {
+        queue.push_back({{symbol, fired.kind, id, fired.price, fired.position, 0.0}, size});
     };
     for (const auto& [symbol, quote] : fed) {
-        const Protective* legs = account.protective.find(*symbol);
+        const ProtectiveOrders* legs = account.protective.find(*symbol);
         if (!legs) continue;
-        Protective others;
+        ProtectiveOrders others;
         if (parts) {
             others = *legs;
             others.drop(desk.is_own());
             legs = &others;
         }
-        if (const auto fired = legs->fired(quote->bar, desk.guarded(*symbol)))
-            add(*symbol, *fired, fired->order.id);
+        if (const auto fired = torvex::fired(*legs, quote->bar, desk.guarded(*symbol))) {
+            const ProtectiveOrder& order = *legs->of(fired->kind);
+            add(*symbol, *fired, order.id, order.size);
+        }
     }
     for (GuardedPart& part : parts.value_or(std::span<GuardedPart>())) {
         const Quote* quote = account.bars.find(part.symbol);
         if (!quote || quote->bar_number != account.bar_number) continue;
         if (const auto fired = torvex::fired(part, quote->bar))
-            add(part.symbol, *fired, *(part.order = account.next_id.take()));
+            add(part.symbol, *fired, *(part.order = account.next_id.take()), Size::position_fraction(1.0));
     }
     sort_by_turn(queue);
     for (auto& [order, size, side] : queue) {
@@ -189,16 +191,31 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
 std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
     std::vector<Fill> filled;
     store(bars);
-    holding_costs_.charge(desk_, fed_, ask_parts_ ? &charges_ : nullptr);
+    holding_costs_.charge(desk_, fed_, nullptr);
     fill_market_orders(desk_, fed_, filled);
-    Parts parts;
-    if (ask_parts_) parts = ask_parts_(charges_, std::exchange(filled, {}));
+    fill_resting({}, filled);
+    return filled;
+}
+
+const HoldingCharges& PaperWallet::open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) {
+    store(bars);
+    holding_costs_.charge(desk_, fed_, &charges_);
+    fill_market_orders(desk_, fed_, filled);
+    return charges_;
+}
+
+std::vector<Fill> PaperWallet::finish_bar(std::span<GuardedPart> parts) {
+    std::vector<Fill> filled;
+    fill_resting(parts, filled);
+    return filled;
+}
+
+void PaperWallet::fill_resting(const Parts& parts, std::vector<Fill>& filled) {
     Exposure exposure(desk_.account, Mark::close);
     fill_protective_orders(desk_, fed_, parts, exposure, filled);
     fill_limits(desk_, fed_, exposure, filled);
     if (breaches_maintenance(desk_)) liquidate(desk_, filled);
     ++desk_.account.bar_number;
-    return filled;
 }
 
 }  // namespace torvex

@@ -41,12 +41,12 @@ double Desk::held(const Symbol& symbol, OrderId id, std::optional<double> holdin
     return owners - holdings.value_or(0.0);
 }
 
-Protective::Guarded Desk::guarded(const Symbol& symbol) const {
-    const Protective* legs = account.protective.find(symbol);
+Guarded Desk::guarded(const Symbol& symbol) const {
+    const ProtectiveOrders* legs = account.protective.find(symbol);
     const auto by = [&](const std::optional<ProtectiveOrder>& leg) {
         return leg ? held(symbol, leg->id, leg->holdings) : 0.0;
     };
-    return legs ? Protective::Guarded{by(legs->stop), by(legs->take_profit)} : Protective::Guarded();
+    return legs ? Guarded{by(legs->stop), by(legs->take_profit)} : Guarded();
 }
 
 std::optional<Fill> Desk::book(const Fill& fill) {

@@ -25,7 +25,7 @@ struct Desk {
 
     // What the owner of an order holds of its symbol. `holdings` are those that the order leaves alone.
     double held(const Symbol& symbol, OrderId id, std::optional<double> holdings) const;
-    Protective::Guarded guarded(const Symbol& symbol) const;
+    Guarded guarded(const Symbol& symbol) const;
 
     // Books a fill with its owner, and gives what is to be told of it: during a run that is the run's part.
     std::optional<Fill> book(const Fill& fill);

@@ -56,11 +56,11 @@ std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order
 
 void book(Desk& desk, const Fill& fill, std::vector<Fill>& filled) {
     Account& account = desk.account;
-    const Protective::Guarded before = desk.guarded(fill.symbol);
+    const Guarded before = desk.guarded(fill.symbol);
     if (const std::optional<Fill> told = desk.book(fill)) filled.push_back(*told);
-    Protective* legs = account.protective.find(fill.symbol);
+    ProtectiveOrders* legs = account.protective.find(fill.symbol);
     if (!legs) return;
-    legs->keep_after(fill.id, before, desk.guarded(fill.symbol), account.price(fill.symbol, Mark::before));
+    drop_ended(*legs, fill.id, before, desk.guarded(fill.symbol), account.price(fill.symbol, Mark::before));
     if (legs->is_empty()) account.protective.erase(fill.symbol);
 }
 

@@ -13,7 +13,7 @@
 
 namespace torvex {
 
-class PaperWallet final : public Wallet {
+class PaperWallet final : public Wallet, public HalvedBars {
 public:
     explicit PaperWallet(double funds);
     static Result<PaperWallet> create(double funds, PaperSettings settings);
@@ -37,6 +37,9 @@ public:
     // --- bars: paper/bars.cpp ---
     void observe(const Symbol& symbol, const Atom& atom) override;
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;  // a symbol's last bar counts
+    HalvedBars* halved_bars() override { return this; }
+    const HoldingCharges& open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) override;
+    std::vector<Fill> finish_bar(std::span<GuardedPart> parts) override;
 
     // --- submissions: paper/submissions.cpp ---
     Submission set_position(const Units& target) override;
@@ -58,7 +61,6 @@ public:
     // refusals.
     void begin_run(std::span<const Units> owned) override;
     void end_run() override { desk_.end_run(); }
-    void guard_by(AskParts ask) override { ask_parts_ = std::move(ask); }
 
     // --- costs and reports ---
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
@@ -77,16 +79,15 @@ public:
 
 private:
     Submission refuse_order(OrderId id, const Symbol& symbol, WalletError error);
-    Submission protect(const Symbol& symbol, std::optional<ProtectiveOrder> Protective::*kind, double trigger,
-                       Size size);
+    Submission protect(const Symbol& symbol, OrderKind kind, double trigger, Size size);
     void settle(const Symbol& symbol, OrderId id, double target, std::vector<Fill>& filled);
     void store(std::span<const SymbolBar> bars);
+    void fill_resting(const std::optional<std::span<GuardedPart>>& parts, std::vector<Fill>& filled);
 
     Desk desk_;
     HoldingCosts holding_costs_;
-    std::vector<Fed> fed_;  // the bar being fed, each symbol once
-    AskParts ask_parts_;
-    HoldingCharges charges_;  // for its question
+    std::vector<Fed> fed_;    // the bar being fed, each symbol once
+    HoldingCharges charges_;  // of the last bar that came in halves
 };
 
 }  // namespace torvex

@@ -58,18 +58,17 @@ Submission PaperWallet::set(const Symbol& symbol, Side side, Size size) {
 }
 
 Submission PaperWallet::set_stop(const Symbol& symbol, double trigger, Size size) {
-    return protect(symbol, &Protective::stop, trigger, size);
+    return protect(symbol, OrderKind::stop, trigger, size);
 }
 Submission PaperWallet::set_take_profit(const Symbol& symbol, double trigger, Size size) {
-    return protect(symbol, &Protective::take_profit, trigger, size);
+    return protect(symbol, OrderKind::take_profit, trigger, size);
 }
-Submission PaperWallet::protect(const Symbol& symbol, std::optional<ProtectiveOrder> Protective::*kind,
-                                double trigger, Size size) {
+Submission PaperWallet::protect(const Symbol& symbol, OrderKind kind, double trigger, Size size) {
     const OrderId id = desk_.account.next_id.take();
     if (!std::isfinite(trigger) || !std::isfinite(size.number)) {
         return refuse_order(id, symbol, WalletError::non_finite_quantity);
     }
-    desk_.account.protective[symbol].*kind = ProtectiveOrder{trigger, size, id, {}};
+    desk_.account.protective[symbol].of(kind) = ProtectiveOrder{trigger, size, id, {}};
     return id;
 }
 

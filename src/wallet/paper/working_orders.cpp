@@ -27,6 +27,18 @@ Status load_values(const Variant& variant, Pending& pending) {
 Reached sets_off_stop(bool is_long) { return is_long ? Reached::falling : Reached::rising; }
 Reached sets_off_take_profit(bool is_long) { return sets_off_stop(!is_long); }
 
+std::optional<Fired> fired(const ExitLevels& levels, const Candle& bar, const Guarded& guarded) {
+    const auto fire = [&](const std::optional<double>& level, OrderKind kind, double position, auto sets_off) {
+        if (!level || is_flat(position)) return std::optional<Fired>();
+        return price_at_level(*level, sets_off(position > 0.0), bar).transform([&](double price) {
+            return Fired{kind, price, position};
+        });
+    };
+    const auto first = fire(levels.stop, OrderKind::stop, guarded.by_stop, sets_off_stop);
+    if (first) return first;
+    return fire(levels.take_profit, OrderKind::take_profit, guarded.by_take_profit, sets_off_take_profit);
+}
+
 }  // namespace
 
 Json Pending::save() const {
@@ -50,37 +62,27 @@ std::optional<double> price_at_level(double level, Reached reached, const Candle
     return std::fmax(level, bar.open);
 }
 
-std::optional<Protective::Fired> Protective::fired(const Candle& bar, const Guarded& guarded) const {
-    const auto fire = [&](const std::optional<ProtectiveOrder>& leg, OrderKind kind, double position,
-                          auto sets_off) {
-        if (!leg || is_flat(position)) return std::optional<Fired>();
-        const auto price = price_at_level(leg->trigger, sets_off(position > 0.0), bar);
-        return price ? std::optional(Fired{*leg, kind, *price, position}) : std::nullopt;
-    };
-    const auto first = fire(stop, OrderKind::stop, guarded.by_stop, sets_off_stop);
-    if (first) return first;
-    return fire(take_profit, OrderKind::take_profit, guarded.by_take_profit, sets_off_take_profit);
+std::optional<Fired> fired(const ProtectiveOrders& orders, const Candle& bar, const Guarded& guarded) {
+    const auto level = [](const ProtectiveOrder& order) { return order.trigger; };
+    return fired({orders.stop.transform(level), orders.take_profit.transform(level)}, bar, guarded);
+}
+std::optional<Fired> fired(const GuardedPart& part, const Candle& bar) {
+    return fired(part.levels, bar, {part.units, part.units});
 }
 
-std::optional<Protective::Fired> fired(const GuardedPart& part, const Candle& bar) {
-    const auto leg = [](double level) { return ProtectiveOrder{level, Size::position_fraction(1.0), {}, {}}; };
-    return Protective{part.stop.transform(leg), part.take_profit.transform(leg)}.fired(
-        bar, {part.units, part.units});
-}
-
-void Protective::keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before) {
+void drop_ended(ProtectiveOrders& orders, OrderId filled, const Guarded& before, const Guarded& after,
+                double close_before) {
     const Candle last{close_before, close_before, close_before, close_before, 0.0};
-    const auto is_over = [&](const ProtectiveOrder& leg, double was, double is, auto sets_off) {
-        if (is_flat(was)) return false;
-        if (is_flat(is)) return true;
+    const auto drop = [&](std::optional<ProtectiveOrder>& order, double was, double is, auto sets_off) {
+        if (!order || is_flat(was)) return;
         const bool has_turned = was * is < 0.0;
-        return has_turned && (leg.id < order || price_at_level(leg.trigger, sets_off(is > 0.0), last));
+        if (is_flat(is) ||
+            (has_turned && (order->id < filled || price_at_level(order->trigger, sets_off(is > 0.0), last)))) {
+            order.reset();
+        }
     };
-    if (stop && is_over(*stop, before.by_stop, after.by_stop, sets_off_stop)) stop.reset();
-    if (take_profit &&
-        is_over(*take_profit, before.by_take_profit, after.by_take_profit, sets_off_take_profit)) {
-        take_profit.reset();
-    }
+    drop(orders.stop, before.by_stop, after.by_stop, sets_off_stop);
+    drop(orders.take_profit, before.by_take_profit, after.by_take_profit, sets_off_take_profit);
 }
 
 }  // namespace torvex

@@ -81,46 +81,30 @@ struct ProtectiveOrder {
     }
 };
 
-// What guards a position: always at least one order.
-struct Protective {
-    std::optional<ProtectiveOrder> stop, take_profit;
+// Of a position: always at least one.
+using ProtectiveOrders = Protective<ProtectiveOrder>;
+template <>
+inline const char* const ProtectiveOrders::name = "struct Protective";
 
-    bool is_empty() const { return !stop && !take_profit; }
-
-    // The signed units that each guards.
-    struct Guarded {
-        double by_stop = 0.0, by_take_profit = 0.0;
-    };
-
-    struct Fired {
-        ProtectiveOrder order;
-        OrderKind kind;
-        double price;
-        double position;  // what it guards
-    };
-    // The stop wins where a bar reaches both.
-    std::optional<Fired> fired(const Candle& bar, const Guarded& guarded) const;
-
-    // Drops those whose ids the question holds for, and tells whether none is left.
-    bool drop(auto is_to_go) {
-        if (stop && is_to_go(stop->id)) stop.reset();
-        if (take_profit && is_to_go(take_profit->id)) take_profit.reset();
-        return is_empty();
-    }
-
-    // An order has filled. What guarded a position goes with it. Where the order has turned that round, what was
-    // submitted before it guarded the old side, and so did a level that the new side would already have reached
-    // before the bar. What is left was meant for the new side.
-    void keep_after(OrderId order, const Guarded& before, const Guarded& after, double close_before);
-
-    static constexpr const char* name = "struct Protective";
-    static constexpr auto fields() {
-        return std::tuple{state("stop", &Protective::stop), state("take_profit", &Protective::take_profit)};
-    }
+// The signed units that each guards.
+struct Guarded {
+    double by_stop = 0.0, by_take_profit = 0.0;
 };
 
-// A part of a position is guarded as a whole one is.
-std::optional<Protective::Fired> fired(const GuardedPart& part, const Candle& bar);
+// What a bar has set off. The stop wins where it reaches both.
+struct Fired {
+    OrderKind kind;
+    double price;
+    double position;  // what it guards
+};
+std::optional<Fired> fired(const ProtectiveOrders& orders, const Candle& bar, const Guarded& guarded);
+std::optional<Fired> fired(const GuardedPart& part, const Candle& bar);
+
+// An order has filled. What guarded a position goes with it. Where the order has turned that round, what was submitted
+// before it guarded the old side, and so did a level that the new side would already have reached before the bar. What is
+// left was meant for the new side.
+void drop_ended(ProtectiveOrders& orders, OrderId filled, const Guarded& before, const Guarded& after,
+                double close_before);
 
 struct RestingLimit {
     Side side;

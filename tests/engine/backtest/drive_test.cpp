@@ -3,6 +3,17 @@
 namespace torvex {
 namespace {
 
+// Says once what they have traded, and nothing else.
+struct Quiet final : PositionOwners {
+    Attribution attribution;
+
+    void on_charges(const HoldingCharges&) override {}
+    std::span<GuardedPart> guarded_parts() override { return {}; }
+    std::vector<Rejection> take_rejections() override { return {}; }
+    Attribution take_attribution() override { return attribution; }
+    void close_out(bool) override {}
+};
+
 // Does on each bar as it is told, and writes down what it hears.
 class Diary final : public Strategy {
 public:
@@ -11,7 +22,7 @@ public:
 
     std::string text;
     bool ready = true;
-    std::optional<Attribution> attribution;
+    std::optional<Quiet> children;
 
     bool update(const Snapshot&) override {
         text += fill("|{}", bar_++);
@@ -26,7 +37,7 @@ public:
     void on_reject(const Rejection& rejection) override {
         text += " refused " + std::to_string(rejection.id.number);
     }
-    std::optional<Attribution> take_attribution() override { return attribution; }
+    PositionOwners* owners() override { return children ? &*children : nullptr; }
 
     std::vector<Units> owned_positions() const override { return {}; }
     void force_rebalance(const std::vector<Symbol>* held_out) override {
@@ -92,7 +103,7 @@ TEST(Drive, EndsTradingWithRuin) {
         if (bar == 0) account.set(btc, Side::sell, Size::value_fraction(1.0));
         if (bar == 2) account.set_limit(btc, Side::buy, Size::units(1), 1);
     });
-    strategy.attribution = Attribution{{"a", "b"}, {}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}};
+    strategy.children.emplace().attribution = {{"a", "b"}, {}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}};
     PaperWallet account(1000);
     const RunReport report = run(strategy, bars_of(btc, {100, 100, 150, 200, 1}), account);
     EXPECT_EQ(strategy.text, "|0 trade filled 0|1 trade|2 trade|3 trade filled 2|4");

@@ -319,7 +319,7 @@ TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
             portfolio.update(bar);
             portfolio.trade(account);
         }
-        const std::string all = told(*portfolio.take_attribution());
+        const std::string all = told(portfolio.take_attribution());
         EXPECT_EQ(all.substr(all.find("2: ")), fills);
     }
 }
@@ -388,7 +388,7 @@ TEST(Portfolio, KeepsTheSidesOfItsChildrenWhereTheAccountIsCut) {
     Fill cut = filled(btc, -5, 100);
     cut.requested_units = 10;
     portfolio.on_fill(cut);
-    EXPECT_EQ(told(*portfolio.take_attribution()), "0: up buys 5 BTC at 100; 0: down sells 10 BTC at 100");
+    EXPECT_EQ(told(portfolio.take_attribution()), "0: up buys 5 BTC at 100; 0: down sells 10 BTC at 100");
 }
 
 // An order must neither trade what siblings hold, nor be refused again and again for want of its costs.
@@ -509,7 +509,7 @@ TEST(Portfolio, LetsAChildOutWhenASiblingCanNotPay) {
         if (stop) portfolio.on_fill(*stop);
         portfolio.on_reject({OrderId{1}, btc, WalletError::insufficient_funds, OrderKind::market});
         portfolio.update(bars[3]);
-        return told(*portfolio.take_attribution());
+        return told(portfolio.take_attribution());
     };
     EXPECT_EQ(told_after_refusal(portfolio, {}),
               "0: a sells 5 BTC at 100, crossed; 0: b buys 5 BTC at 100, crossed");
@@ -562,7 +562,7 @@ TEST(Portfolio, ReadsOlderStates) {
         EXPECT_TRUE(portfolio.load_state(state));
         if (delta != 0.0) portfolio.on_fill(filled(btc, delta, 100));
         portfolio.update(quotes({{btc, 100}}));
-        return told(*portfolio.take_attribution());
+        return told(portfolio.take_attribution());
     };
     EXPECT_EQ(resumed("[0,2,5],[1,1,6]", 3), "0: a buys 2 BTC at 100; 0: b buys 1 BTC at 100");
     EXPECT_EQ(resumed("[0,2,5],[1,-2,6]", 0),
