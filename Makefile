@@ -9,6 +9,11 @@ BUILD = build
 RUN = PYTHONPATH=$(BUILD) $(PYTHON)
 INSTALLED = $(BUILD)/installed-$(subst /,_,$(PYTHON))
 
+# Runs a third of the engine's tests in each of three processes.
+in_parts = @parts=; for part in 0 1 2; do \
+	GTEST_TOTAL_SHARDS=3 GTEST_SHARD_INDEX=$$part $(1) --gtest_brief=1 & parts="$$parts $$!"; \
+	done; for part in $$parts; do wait $$part || failed=1; done; [ -z "$$failed" ]
+
 .PHONY: demo test bench module configure
 
 demo: module
@@ -17,8 +22,8 @@ demo: module
 test: configure
 	cmake --build $(BUILD)
 	cmake --build $(BUILD)/sanitized --target engine_tests
-	$(BUILD)/engine_tests --gtest_brief=1
-	$(BUILD)/sanitized/engine_tests --gtest_brief=1
+	$(call in_parts,$(BUILD)/engine_tests)
+	$(call in_parts,$(BUILD)/sanitized/engine_tests)
 	$(RUN) -m pytest -q -p no:cacheprovider tests/python
 
 bench: module
