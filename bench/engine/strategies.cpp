@@ -15,11 +15,17 @@ constexpr std::size_t kRunBars = 100'000;
 class Cycle final : public BarSource {
 public:
     Cycle(std::span<const Snapshot> bars, std::size_t count) : bars_(bars), left_(count) {}
-    const Snapshot* next() override { return left_ ? &bars_[left_-- % bars_.size()] : nullptr; }
+    BarsAhead next() override {
+        if (left_ == 0) return {};
+        if (once_.size() == 0) once_ = SnapshotSource(bars_);
+        --left_;
+        return once_.next();
+    }
     std::size_t size() const override { return left_; }
 
 private:
     std::span<const Snapshot> bars_;
+    SnapshotSource once_{{}};
     std::size_t left_;
 };
 
@@ -33,18 +39,19 @@ void crossover_by_hand(SingleAsset& rules, std::span<const Snapshot> bars) {
     Book book(1000);
     std::vector<double> equity;
     const auto all = Size::value_fraction(1.0);
-    while (const Snapshot* bar = source.next()) {
-        const SymbolBar fed{traded, *bar->bar_of(traded)};
+    for (BarsAhead ahead = source.next(); !ahead.empty(); ahead = source.next()) {
+        const Snapshot& bar = ahead.now();
+        const SymbolBar fed{traded, *bar.bar_of(traded)};
         for (const Fill& fill : account.advance({&fed, 1})) {
             position.apply(fill);
             book.apply(fill);
         }
         position.update(fed.bar);
         book.update(traded, fed.bar);
-        const bool up = rules.longs().enter->update(*bar).value_or(false),
-                   down = rules.longs().exit->update(*bar).value_or(false);
-        keep(rules.shorts().enter->update(*bar));
-        keep(rules.shorts().exit->update(*bar));
+        const bool up = rules.longs().enter->update(bar).value_or(false),
+                   down = rules.longs().exit->update(bar).value_or(false);
+        keep(rules.shorts().enter->update(bar));
+        keep(rules.shorts().exit->update(bar));
         if (up && !position.is_long()) account.set(traded, Side::buy, all);
         if (down && !position.is_short()) account.set(traded, Side::sell, all);
         equity.push_back(account.equity());

@@ -50,11 +50,11 @@ class CandleBars final : public BarSource {
 public:
     explicit CandleBars(std::span<const Candle> bars) : left_(bars) {}
 
-    const Snapshot* next() override {
-        if (left_.empty()) return nullptr;
+    BarsAhead next() override {
+        if (left_.empty()) return {};
         bar_.assign(tags_, {left_.front(), {}, {}});
         left_ = left_.subspan(1);
-        return &bar_;
+        return bar_;
     }
     std::size_t size() const override { return left_.size(); }
 

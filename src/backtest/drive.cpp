@@ -22,11 +22,15 @@ public:
         report_.equity_curve = room_for<double>(bars);
     }
 
-    void take(const Snapshot& bar) {
-        feed(bar);
+    void take(const BarsAhead& bars) {
+        if (quiet_bars_ > 0) {
+            --quiet_bars_;
+            return void(strategy_.update(bars));
+        }
+        feed(bars.now());
         take_rejections();
         book(account_.poll_fills());
-        has_bar_ = strategy_.update(bar);
+        has_bar_ = strategy_.update(bars);
         if (bar_number() == 0 && options_.on_start) options_.on_start(strategy_);
         if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
             trade(bar_number() + 1 == bars_);
@@ -35,6 +39,7 @@ public:
         const double equity = account_.equity();
         if (options_.trades && !report_.ruin_bar && equity <= 0.0) ruin();
         report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : equity);
+        pass_account(bars);
     }
 
     // Between two bars, on an account that has prices already.
@@ -74,6 +79,18 @@ public:
     }
 
 private:
+    // Bars on which nothing is asked for or reached pass the account by, but for the last: after that it is as if it had
+    // been fed all.
+    void pass_account(const BarsAhead& bars) {
+        const std::size_t quiet = report_.ruin_bar ? 0 : strategy_.quiet_bars();
+        for (std::size_t i = 1; i < quiet; ++i) {
+            const std::optional<double> equity = account_.equity_after(bars[i]);
+            if (!equity || *equity <= 0.0) return;
+            report_.equity_curve.push_back(*equity);
+            ++quiet_bars_;
+        }
+    }
+
     std::uint64_t bar_number() const { return report_.equity_curve.size(); }
 
     // Owners pay for what they hold before they are given more, and guard what they hold once they were.
@@ -152,7 +169,8 @@ private:
     const DriveOptions& options_;
     PositionOwners* const owners_ = strategy_.owners();
     SymbolBars symbol_bars_;
-    bool has_bar_ = false;  // the strategy, on the current one
+    bool has_bar_ = false;        // the strategy, on the current one
+    std::size_t quiet_bars_ = 0;  // to come, which pass the account by
     RunReport report_;
 };
 
@@ -166,9 +184,9 @@ std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars
 RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const DriveOptions& options) {
     Run run(strategy, account, bars.size(), options);
     if (options.closeout.rebalances && bars.size() == 0) run.rebalance_at_once();
-    while (const Snapshot* bar = bars.next()) {
+    for (BarsAhead ahead = bars.next(); !ahead.empty(); ahead = bars.next()) {
         if (options.stop && options.stop->load(std::memory_order_relaxed)) throw Stopped("interrupted");
-        run.take(*bar);
+        run.take(ahead);
     }
     run.close_out();
     return run.finish();

@@ -14,8 +14,9 @@ class BarSource {
 public:
     virtual ~BarSource() = default;
 
-    // The next bar, which may be read until another is asked for; null after the last.
-    virtual const Snapshot* next() = 0;
+    // The next bar, and what is known behind it, which the next calls will give. Empty after the last. They may be read
+    // until one is given that was not among them.
+    virtual BarsAhead next() = 0;
 
     // How many bars there are at most.
     virtual std::size_t size() const = 0;
@@ -25,16 +26,20 @@ class SnapshotSource final : public BarSource {
 public:
     explicit SnapshotSource(std::span<const Snapshot> snapshots) : left_(snapshots) {}
 
-    const Snapshot* next() override {
-        if (left_.empty()) return nullptr;
-        const Snapshot* bar = &left_.front();
-        left_ = left_.subspan(1);
-        return bar;
+    BarsAhead next() override {
+        if (ahead_.size() > 1) {
+            ahead_ = ahead_.next();
+        } else {
+            ahead_ = BarsAhead::first_of(left_, kSlice);
+        }
+        if (!left_.empty()) left_ = left_.subspan(1);
+        return ahead_;
     }
     std::size_t size() const override { return left_.size(); }
 
 private:
     std::span<const Snapshot> left_;
+    BarsAhead ahead_;
 };
 
 // What a run is asked for at its end, beside what its strategy does.

@@ -5,7 +5,7 @@
 #include "backtest/position_owners.h"
 #include "runtime/chain.h"
 #include "runtime/run_cells.h"
-#include "snapshot/snapshot.h"
+#include "snapshot/bars_ahead.h"
 
 namespace torvex {
 
@@ -13,13 +13,17 @@ class Strategy {
 public:
     virtual ~Strategy() = default;
 
+    // Takes the current bar in. Those that are known behind it must follow, one after another.
     // Gives whether the bar carries a symbol that the strategy trades, or a series that it reads. Any other passes it
     // by, as if the run did not have it: nothing changes, and nothing is to be traded.
-    virtual bool update(const Snapshot& bar) = 0;
+    virtual bool update(const BarsAhead& bars) = 0;
     // Whether that bar counts for its rules, which go by the series that they read. Others only move prices.
     virtual bool is_bar_of_rules() const { return true; }
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
+
+    // On how many of the bars behind the current one it surely submits nothing, as long as nothing fills.
+    virtual std::size_t quiet_bars() const { return 0; }
 
     // Whether it places orders for a symbol, as far as it has met it.
     virtual bool trades(const Symbol&) const { return false; }

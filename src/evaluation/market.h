@@ -4,7 +4,7 @@
 // A part of the bars is a market too: Market(bars.subspan(from, count)).
 #pragma once
 
-#include "snapshot/snapshot.h"
+#include "runtime/known_values.h"
 
 namespace torvex {
 
@@ -20,6 +20,7 @@ public:
     std::span<const Snapshot> bars() const { return bars_; }
     std::span<const Series> series() const { return series_; }  // in the order of the symbols' texts
     const SchemaPtr& columns() const { return columns_; }       // the overlay columns of all series together
+    KnownValues& known() const { return *known_; }  // what runs over just these bars have worked out
 
 private:
     void note(const Snapshot::Entry& entry);
@@ -27,6 +28,7 @@ private:
     std::span<const Snapshot> bars_;
     std::vector<Series> series_;
     SchemaPtr columns_ = Schema::empty();
+    std::shared_ptr<KnownValues> known_ = std::make_shared<KnownValues>(bars_);
 };
 
 }  // namespace torvex

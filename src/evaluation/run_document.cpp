@@ -46,8 +46,11 @@ Result<RunReport> run_document(const StrategyDocument& document, const Market& m
                                const AccountSettings& settings, const std::atomic<bool>& stop) {
     Result<PaperWallet> account = settings.open(market);
     if (!account) return std::unexpected(std::move(account.error()));
+    const Result<std::unique_ptr<Strategy>> strategy =
+        document.build(lent(*market.columns()), account->equity(), &market.known());
+    if (!strategy) return std::unexpected(strategy.error());
     SnapshotSource bars(market.bars());
-    return run_document(document, market, *account, bars, {.stop = &stop});
+    return drive(**strategy, bars, *account, {.stop = &stop});
 }
 
 }  // namespace torvex

@@ -55,8 +55,8 @@ ReorderedBars::ReorderedBars(const ReorderedMarket& market, std::span<const std:
     }
 }
 
-const Snapshot* ReorderedBars::next() {
-    if (bar_ == order_.size()) return nullptr;
+BarsAhead ReorderedBars::next() {
+    if (bar_ == order_.size()) return {};
     const std::optional<Timestamp> time = time_of(market_.bars_[bar_]);
     const std::uint64_t source = order_[bar_++];
     const std::vector<Snapshot::Entry>& entries = market_.bars_[source].entries();
@@ -71,7 +71,7 @@ const Snapshot* ReorderedBars::next() {
         if (made[i].stream != tags.stream) made[i].stream = tags.stream;
         made[i].atom = moved(entries[i].atom, *step, time);
     }
-    return &made_;
+    return made_;
 }
 
 Atom ReorderedBars::moved(const Atom& atom, const ReorderedMarket::Step& step, std::optional<Timestamp> time) {

@@ -36,7 +36,7 @@ class ReorderedBars final : public BarSource {
 public:
     ReorderedBars(const ReorderedMarket& market, std::span<const std::uint64_t> order);
 
-    const Snapshot* next() override;
+    BarsAhead next() override;
     std::size_t size() const override { return order_.size(); }
 
 private:

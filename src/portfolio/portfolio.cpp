@@ -35,13 +35,14 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
     for (const PortfolioChild& child : children_) attribution_.names.push_back(child.name);
 }
 
-bool Portfolio::update(const Snapshot& bar) {
+bool Portfolio::update(const BarsAhead& bars) {
+    const Snapshot& bar = bars.now();
     deliver(clearing_.update(bar), true);
     has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
     for (const Source& share : shares_) has_gate_bar_ |= share->shape().series.is_any_in(bar);
     bool has_bar = has_gate_bar_;
     for (PortfolioChild& child : children_) {
-        has_bar |= child.has_bar = child.strategy->update(bar);
+        has_bar |= child.has_bar = child.strategy->update(bars);
         has_gate_bar_ = has_gate_bar_ || (child.has_bar && child.strategy->is_bar_of_rules());
     }
     double whole = 0.0;
@@ -56,8 +57,8 @@ bool Portfolio::update(const Snapshot& bar) {
     book_->mark_equity(whole, has_gate_bar_);
     move_capital(clearing_.dues);
     if (!has_gate_bar_) return true;
-    for (Source& share : shares_) share->update(bar);
-    rebalance_->update(bar);
+    for (Source& share : shares_) share.update(bars);
+    rebalance_.update(bars);
     patience_.take(bar);
     return true;
 }
@@ -95,7 +96,7 @@ void Portfolio::trade(Wallet& account) {
 
 // A child whose share can't be told, for want of a bar, is left with what it has.
 bool Portfolio::keeps_capital(std::size_t row) const {
-    return !shares_.empty() && lacks_bar(shares_[row]->value());
+    return !shares_.empty() && lacks_bar(shares_[row].value());
 }
 
 // What a child keeps is its weight, and the others share the rest. If none of them has a weight, the sum is no number,
@@ -106,7 +107,7 @@ std::vector<double> Portfolio::weights() const {
     double told = 0.0, rest = 0.0;
     bool is_any_kept = false;
     for (std::size_t row = 0; row < shares_.size(); ++row) {
-        weights.push_back(std::fmax(shares_[row]->value().value_or(0.0), 0.0));
+        weights.push_back(std::fmax(shares_[row].value().value_or(0.0), 0.0));
         told += weights[row];
         if (keeps_capital(row)) {
             is_any_kept = true;

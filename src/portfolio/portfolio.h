@@ -23,7 +23,7 @@ public:
     // The book is told what the portfolio is worth. The shares may read it.
     Portfolio(Joint<Book> book, Children children, Setup setup);
 
-    bool update(const Snapshot& bar) override;
+    bool update(const BarsAhead& bars) override;
     bool is_bar_of_rules() const override { return has_gate_bar_; }
     void trade(Wallet& account) override;
     bool is_ready() const override;

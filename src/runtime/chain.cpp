@@ -34,4 +34,10 @@ Shape Shape::over(std::span<const Shape> sources) {
     return whole;
 }
 
+Shape Shape::around(const Shape& inner) {
+    Shape whole = over({inner});
+    whole.lags = inner.lags;
+    return whole;
+}
+
 }  // namespace torvex

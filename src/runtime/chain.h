@@ -36,6 +36,7 @@ struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
     bool by_row = false;          // every node must see a bar before any sees the next
+    bool lags = false;            // value() may be older than what the last update gave
     bool reads_input = true;      // false for constants, pulses and the calendar, which need no series
     std::uint8_t reads_more = 0;  // than prices: kReadsTime, kReadsColumns or both
     SeriesSet series{};           // that it reads out of snapshots
@@ -44,6 +45,8 @@ struct Shape {
     // memory.
     static Shape over(std::span<const Shape> sources);
     static Shape over(std::initializer_list<Shape> sources) { return over(std::span(sources)); }
+    // That of a node which passes on what another gives.
+    static Shape around(const Shape& inner);
 };
 
 // The value that a node gave last, for nodes whose state would do without: a run that is told to trade between two
@@ -145,12 +148,14 @@ private:
 };
 
 // Whether a value has an optional chain is decided when it is built, and not by what was saved of another.
-template <class In, class Out>
-Status load(const Json& saved, std::optional<Chain<In, Out>>& chain, Reading = Reading::state) {
+template <class Held>
+requires requires { typename Held::Output; }
+Status load(const Json& saved, std::optional<Held>& chain, Reading = Reading::state) {
     return chain ? chain->load(saved) : Status();
 }
-template <class In, class Out>
-void clear(std::optional<Chain<In, Out>>& chain) {
+template <class Held>
+requires requires { typename Held::Output; }
+void clear(std::optional<Held>& chain) {
     if (chain) chain->clear();
 }
 

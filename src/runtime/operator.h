@@ -65,6 +65,7 @@ public:
     virtual bool reads_time() const { return false; }
     virtual std::uint8_t reads_more() const { return 0; }
     virtual bool fills_gaps() const { return false; }
+    virtual bool lags() const { return false; }  // value() stays as it was on some bars
 };
 
 template <class Step>
@@ -160,6 +161,7 @@ public:
         return reads_time() ? kReadsTime : 0;
     }
     bool fills_gaps() const override { return does_fill_gaps; }
+    bool lags() const override { return sizeof...(Ins) > 0 && (keeps_value || has_own_value); }
 
     Json save(SourceStates sources) const override {
         Json::Object state;

@@ -10,7 +10,7 @@ template <class In>
 class SignalBox final : public Cloned<SignalBox<In>, In, bool> {
 public:
     explicit SignalBox(Chain<In, bool> inner)
-        : Cloned<SignalBox, In, bool>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
+        : Cloned<SignalBox, In, bool>(Shape::around(inner->shape())), inner_(std::move(inner)) {}
 
     MaybeBool update(const In& input) override { return inner_->update(input).or_false(); }
     Slice<bool> update_slice(Inputs<In> inputs, MaybeBool* room) override {

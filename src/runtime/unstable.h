@@ -9,7 +9,7 @@ template <class In, class Out>
 class Unstable final : public Cloned<Unstable<In, Out>, In, Out> {
 public:
     explicit Unstable(Chain<In, Out> inner)
-        : Cloned<Unstable, In, Out>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
+        : Cloned<Unstable, In, Out>(Shape::around(inner->shape())), inner_(std::move(inner)) {}
 
     Maybe<Out> update(const In& input) override { return inner_->update(input); }
     Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {

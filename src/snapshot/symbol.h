@@ -36,6 +36,13 @@ private:
     const Name* name_;
 };
 
+// A hash for the tables of one process: the place of the name, which nobody has to read for it.
+struct SymbolPlace {
+    std::size_t operator()(const Symbol& symbol) const noexcept {
+        return reinterpret_cast<std::size_t>(&symbol.str());
+    }
+};
+
 // The series an entry came from: the token of a frequency ("1h") or the name of a bar builder ("dollar-1e6").
 class StreamId {
 public:

@@ -21,8 +21,8 @@ struct SymbolIndex {
     SymbolIndex() = default;
     explicit SymbolIndex(const std::vector<Entry>& entries);
 
-    std::unordered_map<Symbol, const Entry*> first;  // of each symbol
-    std::unordered_map<Symbol, Joined> joined;
+    std::unordered_map<Symbol, const Entry*, SymbolPlace> first;  // of each symbol
+    std::unordered_map<Symbol, Joined, SymbolPlace> joined;
     const Atom* timed = nullptr;
 };
 

@@ -23,7 +23,7 @@ Basket::Basket(Joint<Book> book, Setup setup)
 
 bool Basket::is_ready() const {
     return members_.are_ready(
-        [](const ScoredSymbol& member) { return member.score->value() && member.sizing->value(); });
+        [](const ScoredSymbol& member) { return member.score.value() && member.sizing.value(); });
 }
 
 std::optional<Side> ScoredSymbol::kept_side() const {
@@ -40,7 +40,7 @@ std::vector<Basket::Pick> Basket::picks() {
         picks.push_back({&symbol, &member});
         const std::optional<Side> kept = member.kept_side();
         const MaybeReal score = kept ? MaybeReal(toward(*kept, std::numeric_limits<double>::infinity()))
-                                : member.is_judged() ? member.score->value()
+                                : member.is_judged() ? member.score.value()
                                                      : MaybeReal();
         if (score) {
             scored.push_back(picks.size() - 1);
@@ -65,7 +65,7 @@ std::vector<Basket::Pick> Basket::picks() {
 void Basket::balance(std::vector<Pick>& picks) const {
     const auto sum_of = [&](Side side) {
         const auto size = [&](const Pick& pick) {
-            return pick.side == side ? pick.member->sizing->value().value_or(0.0) : 0.0;
+            return pick.side == side ? pick.member->sizing.value().value_or(0.0) : 0.0;
         };
         return marked_sum(0.0, picks | std::views::transform(size));
     };
@@ -87,7 +87,7 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
         account.cancel_protective(*symbol);
         return position.end();
     }
-    const MaybeReal size = member->sizing->value();
+    const MaybeReal size = member->sizing.value();
     if (!size || position.is_on(*side)) return;
     account.set(*symbol, *side, Size::value_fraction(*size * scale));
     account.cancel_protective(*symbol);
@@ -120,6 +120,17 @@ void Basket::trade(Wallet& account) {
             if (member.position->is_on(side)) protect(account, symbol, member.on(side));
         }
     });
+}
+
+std::size_t Basket::quiet_bars() const {
+    bool is_guarded = false;
+    members_.each([&](const Symbol&, const ScoredSymbol& member) {
+        for (const Side side : kSides) {
+            const SideRules& rules = member.on(side);
+            is_guarded |= member.position->is_on(side) && (rules.stop || rules.target);
+        }
+    });
+    return is_guarded || is_due_ || !is_bar_of_rules() ? 0 : rebalance_.quiet_bars(kSlice);
 }
 
 }  // namespace torvex

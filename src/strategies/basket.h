@@ -20,13 +20,13 @@ struct BasketRules : TradeRules {
 struct ScoredSymbol : MemberOf<BasketRules> {
     using MemberOf::MemberOf;
 
-    void take(const Snapshot& bar) {
-        follow(*this, bar);
+    void take(const BarsAhead& bars) {
+        follow(*this, bars);
         if (candle) position->update(*candle);
     }
 
     // Whether the bar tells what to make of the symbol.
-    bool is_judged() const { return has_symbol && has_bar && !lacks_bar(score->value()); }
+    bool is_judged() const { return has_symbol && has_bar && !lacks_bar(score.value()); }
     // The side on which it is held, and stays until there is such a bar.
     std::optional<Side> kept_side() const;
 
@@ -53,6 +53,7 @@ public:
     Basket(Joint<Book> book, Setup setup);
 
     void trade(Wallet& account) override;
+    std::size_t quiet_bars() const override;
     bool is_ready() const override;
 
     static constexpr std::string_view kind = "basket", name = "BasketStrategy";

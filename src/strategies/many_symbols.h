@@ -7,7 +7,7 @@
 
 namespace torvex {
 
-// What a strategy has of a symbol, beside its rules. A Member takes in the bars that have anything for it: take(bar).
+// What a strategy has of a symbol, beside its rules. A Member takes in the bars that have anything for it: take(bars).
 template <class OfSymbol>
 struct MemberOf : OfSymbol {
     using Rules = OfSymbol;
@@ -21,15 +21,16 @@ struct MemberOf : OfSymbol {
 template <class Self, class Member>
 class ManySymbols : public StrategyOf<Self> {
 public:
-    bool update(const Snapshot& bar) override {
+    bool update(const BarsAhead& ahead) override {
+        const Snapshot& bar = ahead.now();
         members_.meet(bar, Self::name);
         const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
         const bool has_gate_series = rebalance_->shape().series.is_any_in(bar);
         // What passes it by leaves the last bar in place. By that it trades, if somebody asks it to now.
         if (!has_gate_series && !members_.is_any_in(bar, bars)) return false;
-        has_gate_bar_ = members_.take(bar, bars) || has_gate_series;
+        has_gate_bar_ = members_.take(ahead, bars) || has_gate_series;
         this->book_->update(bars, has_gate_bar_);
-        if (has_gate_bar_) rebalance_->update(bar);
+        if (has_gate_bar_) rebalance_.update(ahead);
         return true;
     }
     bool is_bar_of_rules() const override { return has_gate_bar_; }

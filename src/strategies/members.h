@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "snapshot/bars_ahead.h"
 #include "strategies/scope.h"
 #include "strategies/universe.h"
 #include "wallet/symbol_table.h"
@@ -30,15 +31,15 @@ public:
     }
 
     // Has each take a bar in, with the candles that it has of symbols. Gives whether the bar counts for the rules of any.
-    bool take(const Snapshot& bar, std::span<const SymbolBar> candles) {
+    bool take(const BarsAhead& ahead, std::span<const SymbolBar> candles) {
         for (const auto& [symbol, candle] : candles) {
             if (Member* member = find(symbol)) member->candle = &candle;
         }
         bool counts = false;
         each([&](const Symbol&, Member& member) {
-            member.look_at(bar, member.candle);
+            member.look_at(ahead.now(), member.candle);
             counts |= member.has_bar;
-            member.take(bar);
+            member.take(ahead);
             member.candle = nullptr;
         });
         return counts;

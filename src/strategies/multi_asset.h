@@ -12,10 +12,10 @@ struct TradedSymbol : MemberOf<TradeRules> {
 
     Patience patience;
 
-    void take(const Snapshot& bar) {
+    void take(const BarsAhead& bars) {
         if (candle) position->update(*candle);
-        follow(*this, bar);
-        if (has_bar) patience.take(bar);
+        follow(*this, bars);
+        if (has_bar) patience.take(bars.now());
     }
 
     static constexpr auto fields() {

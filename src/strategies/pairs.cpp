@@ -26,7 +26,8 @@ Status Pairs::check_legs(const Symbol& left, const Symbol& right) {
         fill("`left` and `right` are both `{}`: a pair trades the spread between two symbols", left.str()));
 }
 
-bool Pairs::update(const Snapshot& bar) {
+bool Pairs::update(const BarsAhead& bars) {
+    const Snapshot& bar = bars.now();
     std::vector<SymbolBar>& legs = symbol_bars_;
     legs.clear();
     for (auto& [symbol, position] : {std::tie(left_, left_position_), std::tie(right_, right_position_)}) {
@@ -37,7 +38,7 @@ bool Pairs::update(const Snapshot& bar) {
     }
     if (!look_at(bar, !legs.empty())) return false;
     book_->update(legs, has_bar);
-    follow(*this, bar);
+    follow(*this, bars);
     if (has_bar) patience_.take(bar);
     return true;
 }
@@ -47,7 +48,7 @@ bool Pairs::is_to_close(Side spread) const {
     const SideRules& rules = on(spread);
     if (say(rules.exit)) return true;
     if (!has_bar) return false;
-    const MaybeReal now = spread_->value(), stop = value_of(rules.stop), target = value_of(rules.target);
+    const MaybeReal now = spread_.value(), stop = value_of(rules.stop), target = value_of(rules.target);
     if (!now) return false;
     const auto gained = [&](double from, double to) { return toward(spread, to) >= toward(spread, from); };
     return (stop && gained(*now, *stop)) || (target && gained(*target, *now));
@@ -63,7 +64,7 @@ void Pairs::hold(Wallet& account, Side spread, double size, bool is_forced) cons
 }
 
 void Pairs::trade(Wallet& account) {
-    const MaybeReal size = sizing->value();
+    const MaybeReal size = sizing.value();
     if (!size) return;
     const auto end_positions = [&] {
         left_position_->end();
@@ -91,6 +92,12 @@ void Pairs::trade(Wallet& account) {
     for (const Side spread : kSides) {
         if (is_held(spread) && (is_due || forced_.is_set())) hold(account, spread, *size, !is_due);
     }
+}
+
+std::size_t Pairs::quiet_bars() const {
+    const Position &left = *left_position_, &right = *right_position_;
+    const bool is_whole = left.is_long() == right.is_short() && left.is_short() == right.is_long();
+    return is_ready() && is_whole ? rebalance_.quiet_bars(TradeRules::quiet_bars(left)) : 0;
 }
 
 void Pairs::on_fill(const Fill& fill) {

@@ -20,9 +20,10 @@ public:
     // Refuses a pair of one symbol, whose legs would replace each other's orders.
     static Status check_legs(const Symbol& left, const Symbol& right);
 
-    bool update(const Snapshot& bar) override;
+    bool update(const BarsAhead& bars) override;
     bool is_bar_of_rules() const override { return has_bar; }
     void trade(Wallet& account) override;
+    std::size_t quiet_bars() const override;
     bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
     void on_fill(const Fill& fill) override;

@@ -11,7 +11,8 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
     go_by(*this, {symbol_});
 }
 
-bool SingleAsset::update(const Snapshot& bar) {
+bool SingleAsset::update(const BarsAhead& bars) {
+    const Snapshot& bar = bars.now();
     const Candle* candle = bar.bar_of(symbol_);
     if (!look_at(bar, candle)) return false;
     if (candle) {
@@ -20,7 +21,7 @@ bool SingleAsset::update(const Snapshot& bar) {
     } else {
         book_->update({});
     }
-    follow(*this, bar);
+    follow(*this, bars);
     if (has_bar) patience_.take(bar);
     return true;
 }

@@ -21,10 +21,13 @@ public:
     SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book,
                 Joint<Position> position = Joint<Position>());
 
-    bool update(const Snapshot& bar) override;
+    bool update(const BarsAhead& bars) override;
     bool is_bar_of_rules() const override { return has_bar; }
     void trade(Wallet& account) override;
     bool is_ready() const override { return patience_.is_over(); }
+    std::size_t quiet_bars() const override {
+        return is_ready() ? rebalance.quiet_bars(TradeRules::quiet_bars(*position_)) : 0;
+    }
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
     const SeriesSet& traded() const { return series; }

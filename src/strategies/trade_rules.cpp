@@ -13,13 +13,24 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
 bool TradeRules::resize(Position& position, bool fires) const {
     if (!fires && !position.is_due) return false;
     position.is_due.reset();
-    if (has_symbol && !lacks_bar(sizing->value())) return true;
+    if (has_symbol && !lacks_bar(sizing.value())) return true;
     if (!is_flat(position.size)) position.is_due = true;
     return false;
 }
 
+std::size_t TradeRules::quiet_bars(const Position& position) const {
+    std::size_t quiet = has_bar && !position.is_due ? kSlice : 0;
+    for (const Side side : kSides) {
+        const SideRules& rules = on(side);
+        const bool is_held = position.is_on(side);
+        if (is_held && (rules.stop || rules.target)) return 0;
+        quiet = (is_held ? rules.exit : rules.enter).quiet_bars(quiet);
+    }
+    return quiet;
+}
+
 void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const {
-    const MaybeReal size = sizing->value();
+    const MaybeReal size = sizing.value();
     if (!size) return;
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
     const auto end_position = [&] {

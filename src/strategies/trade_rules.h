@@ -2,24 +2,19 @@
 #pragma once
 
 #include "runtime/leaves/constant.h"
-#include "snapshot/snapshot.h"
+#include "strategies/rule.h"
 #include "wallet/wallet.h"
 
 namespace torvex {
 
 struct Position;
 
-using Signal = Chain<Snapshot, bool>;
-using Source = Chain<Snapshot, double>;
-
 inline Signal constant_signal(bool value) { return Constant<Snapshot, bool>(value); }
 inline Source constant_source(double value) { return Value<Snapshot>(value); }
 
 // Whether a signal holds now: without a value it does not.
-inline bool holds(const Signal& signal) { return signal->value().value_or(false); }
-inline MaybeReal value_of(const std::optional<Source>& level) {
-    return level ? (*level)->value() : MaybeReal();
-}
+inline bool holds(const Signal& signal) { return signal.value().value_or(false); }
+inline MaybeReal value_of(const std::optional<Source>& level) { return level ? level->value() : MaybeReal(); }
 
 inline constexpr Side kSides[] = {Side::buy, Side::sell};  // long, and short
 
@@ -88,15 +83,18 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
 
     // Takes a bar in. One that does not count moves only the levels that read no series: they follow the position.
     template <class T>
-    void follow(T& rules, const Snapshot& bar) {
+    void follow(T& rules, const BarsAhead& bars) {
         static_assert(lists_its_rules<T>(), "a rule that is missing among the fields is never updated");
-        if (has_bar) return each_chain(rules, [&](const auto& chain) { chain->update(bar); });
+        if (has_bar) return each_chain(rules, [&](auto& rule) { rule.update(bars); });
         for (const Side side : kSides) {
             for (std::optional<Source>* level : {&on(side).stop, &on(side).target}) {
-                if (*level && !(**level)->shape().reads_input) (**level)->update(bar);
+                if (*level && !(**level)->shape().reads_input) (*level)->update(bars);
             }
         }
     }
+    // On how many of the bars behind the current one they surely ask for nothing, while a position stays as it is. What
+    // guards it is ordered on every bar.
+    std::size_t quiet_bars(const Position& position) const;
     // Whether a signal holds on a bar that counts.
     bool say(const Signal& signal) const { return has_bar && holds(signal); }
 

@@ -36,13 +36,6 @@ private:
     std::optional<Slicer> free_;
 };
 
-// A thread keeps its arrays from one run to the next.
-Metrics judged(RunSlice run, const MetricSettings& settings) {
-    static thread_local RunFacts facts;
-    facts.turn_to(std::move(run), settings);
-    return metrics_of(facts);
-}
-
 std::vector<std::uint64_t> window_lengths(std::uint64_t bars, std::uint64_t length) {
     if (length == 0) return {};
     std::vector<std::uint64_t> lengths(bars / length, length);
@@ -110,8 +103,20 @@ Judges::Judges(const Trials& trials, const SweepSettings& settings)
     : trials_(trials),
       window_(settings.window),
       by_window_(window_ > 0 && !trials.is_panel),
-      kept_(settings.window_columns()) {
+      kept_(settings.window_columns()),
+      read_(trials.is_panel ? all_metrics() : settings.columns()) {
+    if (settings.best_by) read_.push_back(settings.best_by->metric);
+    read_.push_back("run.ruin_bar");
     if (settings.asks_for_costs()) free_.emplace(trials).account.costs = {};
+}
+
+// A thread keeps its arrays from one run to the next.
+Metrics Judges::judged(RunSlice run) const {
+    static thread_local RunFacts facts;
+    facts.turn_to(std::move(run), trials_.metrics);
+    Metrics metrics;
+    for (const Metric metric : read_) metrics[metric] = metric.row().value(facts);
+    return metrics;
 }
 
 std::vector<Scores::Voice> Judges::voices() const {
@@ -152,14 +157,14 @@ Status Judges::judge(const Trials::Pair& pair, Judgement& judgement, const std::
     }
     Metrics& document = judgement.documents[pair.member];
     const std::uint64_t bars = runs.run.equity_curve.size();
-    if (!by_window_) document = judged(Cuts(runs).cut(0, bars), trials_.metrics);
+    if (!by_window_) document = judged(Cuts(runs).cut(0, bars));
     if (window_ == 0) return {};
 
     std::vector<Metrics> windows;
     Cuts cuts(runs);
     std::uint64_t start = 0;
     for (const std::uint64_t length : window_lengths(bars, window_)) {
-        windows.push_back(judged(cuts.cut(start, start + length), trials_.metrics));
+        windows.push_back(judged(cuts.cut(start, start + length)));
         start += length;
     }
     for (const Metrics& window : windows) {

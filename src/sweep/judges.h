@@ -51,11 +51,14 @@ public:
     Status judge(const Trials::Pair& pair, Judgement& judgement, const std::atomic<bool>& stop) const;
 
 private:
+    Metrics judged(RunSlice run) const;
+
     const Trials& trials_;
     std::optional<Trials> free_;  // the same on accounts without costs
     std::uint64_t window_;
     bool by_window_;            // and not by the whole run
     std::vector<Metric> kept_;  // of each window
+    std::vector<Metric> read_;  // by anyone: the rest is not worked out
 };
 
 }  // namespace torvex

@@ -29,10 +29,10 @@ public:
     SlippageLog(std::span<const Snapshot> bars, const Wallet& account, std::vector<double>& taken)
         : bars_(bars), account_(account), taken_(taken) {}
 
-    const Snapshot* next() override {
-        const Snapshot* bar = bars_.next();
-        if (bar) taken_.push_back(account_.slippage_cost());
-        return bar;
+    BarsAhead next() override {
+        const BarsAhead bars = bars_.next();
+        if (!bars.empty()) taken_.push_back(account_.slippage_cost());
+        return bars;
     }
     std::size_t size() const override { return bars_.size(); }
 

@@ -100,7 +100,7 @@ private:
     }
 
     std::map<Symbol, T> entries_;
-    std::unordered_map<Symbol, T*> places_;
+    std::unordered_map<Symbol, T*, SymbolPlace> places_;
 };
 
 }  // namespace torvex

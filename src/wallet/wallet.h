@@ -83,6 +83,10 @@ public:
     // The same in two steps. An account whose orders rest elsewhere can't wait between them.
     virtual HalvedBars* halved_bars() { return nullptr; }
 
+    // What the account is worth after a bar that does nothing but move its prices. Nothing where the bar may do more: fill an
+    // order, or charge for what is held.
+    virtual std::optional<double> equity_after(const Snapshot& /*bar*/) const { return {}; }
+
     // --- market orders ---
     virtual Submission set_position(const Units& target) = 0;
     // Targets the position side x size; an order for the other side turns the position round.

@@ -124,14 +124,6 @@ Bars CandleColumns::slice(std::size_t at, std::size_t count) {
     return Bars::in_columns({open, high, low, close, volume}, count);
 }
 
-bool CandleColumns::has_blank_rows() {
-    const std::span<const double> closes = close_.values();
-    for (std::size_t row = 0; row < closes.size(); ++row) {
-        if (std::isnan(closes[row]) && !Candle(slice(row, 1)[0]).has_price()) return true;
-    }
-    return false;
-}
-
 Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {
     warn_each(doubts_about_dates(data));
 }

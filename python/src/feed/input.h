@@ -22,9 +22,6 @@ public:
     // At most kSlice bars, which lie there until the next are asked for.
     Bars slice(std::size_t at, std::size_t count);
 
-    // Whether a row lacks all prices. Runs pass it by.
-    bool has_blank_rows();
-
 private:
     void warn_of_columns() const;
     void warn_of_gaps();

@@ -2,16 +2,19 @@
 
 namespace torvex::python {
 
-FrameBars::FrameBars(Symbol symbol, PyObject* frame) : columns_(frame), tags_{std::move(symbol), {}} {
-    bar_.assign(tags_, Atom{Candle{}, {}, {}});
+FrameBars::FrameBars(Symbol symbol, PyObject* frame)
+    : columns_(frame), tags_{std::move(symbol), {}}, made_(kSlice) {
+    made_[0].assign(tags_, Atom{Candle{}, {}, {}});
 }
 
-const Snapshot* FrameBars::next() {
-    if (row_ == size()) return nullptr;
-    const std::size_t at = row_++ % kSlice;
-    if (at == 0) slice_ = columns_.slice(row_ - 1, std::min(kSlice, size() - (row_ - 1)));
-    bar_.assign(tags_, Atom{(*slice_)[at], {}, {}});
-    return &bar_;
+BarsAhead FrameBars::next() {
+    const BarsAhead bars = slice_.next();
+    if (!bars.empty() || rows_made_ == size()) return bars;
+    const Bars rows = columns_.slice(rows_made_, std::min(kSlice, size() - rows_made_));
+    for (std::size_t i = 0; i < rows.size(); ++i) made_[i].assign(tags_, Atom{rows[i], {}, {}});
+    rows_made_ += rows.size();
+    slice_ = SnapshotSource(std::span(made_).first(rows.size()));
+    return slice_.next();
 }
 
 }  // namespace torvex::python

@@ -1,4 +1,4 @@
-// The rows of a frame as the bars of one symbol. They are made as the run goes on, all in one snapshot.
+// The rows of a frame as the bars of one symbol. They are made as the run goes on, a slice at a time.
 #pragma once
 
 #include "backtest/drive.h"
@@ -11,19 +11,18 @@ class FrameBars final : public BarSource {
 public:
     FrameBars(Symbol symbol, PyObject* frame);
 
-    const Snapshot* next() override;
+    BarsAhead next() override;
     std::size_t size() const override { return columns_.size(); }
-    CandleColumns& rows() { return columns_; }
 
-    // The market of the current bar: but for its prices all are alike.
-    Market market() const { return Market({&bar_, 1}); }
+    // The market of one bar: but for their prices all are alike.
+    Market market() const { return Market(std::span(made_).first(1)); }
 
 private:
     CandleColumns columns_;
-    std::optional<Bars> slice_;
-    std::size_t row_ = 0;
+    std::size_t rows_made_ = 0;
     Selector tags_;
-    Snapshot bar_;
+    std::vector<Snapshot> made_;  // each slice in the place of the last
+    SnapshotSource slice_{{}};
 };
 
 }  // namespace torvex::python

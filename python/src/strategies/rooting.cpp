@@ -24,6 +24,18 @@ public:
         const Snapshot::Entry* sole = sole_entry_or_stop(bar);
         return last_ = is_own(sole) ? step(sole->atom) : Maybe<Out>(no_bar);
     }
+    Slice<Out> update_slice(std::span<const Snapshot> bars, Maybe<Out>* room) override {
+        if constexpr (std::is_same_v<In, Candle>) {
+            std::array<Candle, kSlice> candles;
+            if (read(bars, candles.data())) {
+                const Slice<Out> values = chain_->update_slice(Bars({candles.data(), bars.size()}), room);
+                if (values.data() != room) std::ranges::copy(values, room);
+                last_ = values.back();
+                return {room, bars.size()};
+            }
+        }
+        return DynIndicator<Snapshot, Out>::update_slice(bars, room);
+    }
     Maybe<Out> value() const override { return last_; }
     Readiness readiness() const override { return chain_->readiness(); }
     void reset() override {
@@ -35,8 +47,6 @@ public:
     Json save_state() const override { return save_wrapped(chain_, last_); }
     Status load_state(const Json& saved) override { return load_wrapped(saved, chain_, last_); }
 
-    const Chain<In, Out>& chain() const { return chain_; }
-
 private:
     static Shape shape_over(const Shape& bars, const OwnSymbol& own) {
         Shape shape = Shape::over({bars});
@@ -45,6 +55,16 @@ private:
     }
     bool is_own(const Snapshot::Entry* sole) const {
         return sole && (!own_ || !sole->symbol || *sole->symbol == *own_);
+    }
+    // Whether each of the bars has a candle for the chain.
+    bool read(std::span<const Snapshot> bars, Candle* candles) const {
+        if (!this->shape().reads_input) return false;
+        for (const Snapshot& bar : bars) {
+            const auto sole = bar.sole_entry();
+            if (!sole || !is_own(*sole)) return false;
+            *candles++ = *(*sole)->atom.candle;
+        }
+        return !bars.empty();
     }
     Maybe<Out> step(const Atom& atom) {
         if constexpr (std::is_same_v<In, Atom>) {
@@ -56,40 +76,6 @@ private:
 
     Chain<In, Out> chain_;
     OwnSymbol own_;
-    Maybe<Out> last_{};
-};
-
-// A chain over the rows of a frame, one for each bar of the run.
-template <class Out>
-class OverRows final : public Cloned<OverRows<Out>, Snapshot, Out> {
-public:
-    OverRows(Shape shape, Chain<Candle, Out> chain, CandleColumns& rows)
-        : Cloned<OverRows, Snapshot, Out>(std::move(shape)), chain_(std::move(chain)), rows_(&rows) {}
-
-    Maybe<Out> update(const Snapshot&) override {
-        const std::size_t place = row_ % kSlice;
-        if (place == 0) {
-            const std::size_t count = std::min(kSlice, rows_->size() - row_);
-            const Slice<Out> values = chain_->update_slice(rows_->slice(row_, count), values_);
-            if (values.data() != values_) std::ranges::copy(values, values_);
-        }
-        ++row_;
-        return last_ = values_[place];
-    }
-    Maybe<Out> value() const override { return last_; }
-    Readiness readiness() const override { return chain_->readiness(); }
-    void reset() override {
-        chain_->reset();
-        row_ = 0;
-        last_ = {};
-    }
-    void join_run(RunCells& cells) override { chain_->join_run(cells); }
-
-private:
-    Chain<Candle, Out> chain_;
-    CandleColumns* rows_;
-    std::size_t row_ = 0;
-    Maybe<Out> values_[kSlice];  // of the slice that row_ lies in
     Maybe<Out> last_{};
 };
 
@@ -106,17 +92,7 @@ Chain<Snapshot, Out> over_snapshots(const Carrier<Out, Constant...>& handle, con
     return chain;
 }
 
-template <class Out>
-void put_over_rows(Chain<Snapshot, Out>& rule, CandleColumns& rows) {
-    if (const auto* lifted = dynamic_cast<const Lifted<Candle, Out>*>(&*rule)) {
-        rule = OverRows<Out>(lifted->shape(), lifted->chain(), rows);
-    }
-}
-
 }  // namespace
-
-void over_rows(Signal& rule, CandleColumns& rows) { put_over_rows(rule, rows); }
-void over_rows(Source& rule, CandleColumns& rows) { put_over_rows(rule, rows); }
 
 Signal rooted(const AnySignal& signal, const OwnSymbol& own) {
     return over_snapshots(

@@ -19,11 +19,6 @@ using OwnSymbol = std::optional<Symbol>;
 Signal rooted(const AnySignal& signal, const OwnSymbol& own = {});
 Source rooted(const AnySource& source, const OwnSymbol& own = {});
 
-// All rows of a frame are known before the run, so a rule over the bars of one series can take them in slices,
-// which is much quicker than one by one. Others stay as they are.
-void over_rows(Signal& rule, CandleColumns& rows);
-void over_rows(Source& rule, CandleColumns& rows);
-
 // Whether a chain reads bars and leaves open of which series.
 template <class Out, class... Constant>
 bool is_unrooted(const Carrier<Out, Constant...>& handle) {

@@ -45,14 +45,7 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
 Ref run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
-    return run(wallet, bars, bars.market(), [&](double equity) {
-        Builder over_frame = self;
-        if (!bars.rows().has_blank_rows()) {
-            each_chain(static_cast<TradeRules&>(over_frame.rules),
-                       [&](auto& rule) { over_rows(rule, bars.rows()); });
-        }
-        return over_frame.build(equity);
-    });
+    return run(wallet, bars, bars.market(), [&](double equity) { return self.build(equity); });
 }
 
 std::string write(const Builder& self) {

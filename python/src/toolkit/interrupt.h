@@ -75,9 +75,9 @@ class InterruptibleBars final : public BarSource {
 public:
     InterruptibleBars(BarSource& bars, SweepInterrupt& interrupt) : bars_(bars), interrupt_(interrupt) {}
 
-    const Snapshot* next() override {
-        const Snapshot* bar = bars_.next();
-        return bar && is_due() && interrupt_.look() ? nullptr : bar;
+    BarsAhead next() override {
+        const BarsAhead bars = bars_.next();
+        return !bars.empty() && is_due() && interrupt_.look() ? BarsAhead() : bars;
     }
     std::size_t size() const override { return bars_.size(); }
 

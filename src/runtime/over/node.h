@@ -94,6 +94,7 @@ private:
         Shape shape = Shape::over(sources);
         shape.reads_more |= op.reads_more();
         if (reads_prices(op)) shape.series = shape.series.of_prices();
+        shape.lags = op.lags();
         // The time belongs to the bar, whatever series it carries.
         if (std::is_same_v<In, Atom> && op.reads_time()) shape.reads_input = false;
         return shape;

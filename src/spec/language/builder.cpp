@@ -40,7 +40,19 @@ std::shared_ptr<std::size_t> joined_count(BuildContext& context) {
     return count;
 }
 
+// What is known of an expression is found by all that it is made of, and the series that it reads where it names none.
 Result<AnyChain> Builder::expression(const Node& node) {
+    const bool may_be_known = context_.known && !context_.reads_built_bars && node.type() == PayloadType::Real;
+    if (!may_be_known) return new_expression(node);
+    std::string text = context_.root.write();
+    node.write(text);
+    if (auto known = context_.known->find(text)) return std::move(*known);
+    Result<AnyChain> chain = new_expression(node);
+    if (!chain || chain->type() != PayloadType::Real) return chain;
+    return context_.known->add(std::move(text), *std::move(*chain).into<double>());
+}
+
+Result<AnyChain> Builder::new_expression(const Node& node) {
     if (++*count_ > kMostExpressions)
         return refuse(fill("a strategy is built of at most {} expressions", kMostExpressions));
     Result<AnyChain> chain = build(node, *this);

@@ -1,6 +1,7 @@
 // Builds the expressions of a document into chains over snapshots.
 #pragma once
 
+#include "runtime/known_values.h"
 #include "spec/document/placeholders.h"
 #include "spec/language/node.h"
 #include "strategies/book.h"
@@ -27,6 +28,9 @@ struct BuildContext {
     std::optional<Joint<Position>> position = Joint<Position>();
     Joint<Book> book = Joint<Book>();
     std::optional<Joint<Book>> portfolio_book = {};
+
+    // Of the bars that the expressions will be fed, if others are fed them, too.
+    KnownValues* known = nullptr;
 
     // For a check, which goes on where what stands in for a placeholder may be at fault, and is told so.
     bool* refused_a_stand_in = nullptr;
@@ -81,6 +85,8 @@ public:
     void read_position(std::optional<Joint<Position>> position) { context_.position = std::move(position); }
 
 private:
+    Result<AnyChain> new_expression(const Node& node);
+
     BuildContext context_;
     std::shared_ptr<std::size_t> count_;
 };

@@ -67,6 +67,28 @@ Status check_items(const Node& node, const WrittenField& field, const FieldValue
     return {};
 }
 
+void write(const Written& part, std::string& text);
+
+void write(const Json& value, std::string& text) { text += value.write(); }
+template <class Part>
+void write(const std::shared_ptr<const Part>& part, std::string& text) {
+    if constexpr (std::is_same_v<Part, Node>) {
+        if (part) part->write(text);
+    } else {
+        if (part) write(*part, text);
+    }
+}
+template <class Part>
+void write(const std::vector<Part>& parts, std::string& text) {
+    for (const Part& part : parts) write(part, text), text += ';';
+}
+void write(const Written& part, std::string& text) {
+    for (const FieldValue& value : part.values()) {
+        std::visit([&](const auto& held) { write(held, text); }, value);
+        text += ',';
+    }
+}
+
 }  // namespace
 
 bool Written::is_written(std::string_view name) const {
@@ -87,6 +109,13 @@ Node::Node(const Tag& tag, const Form& form, std::vector<FieldValue> values, boo
       tag_(tag),
       form_(form),
       type_(type_of(tag, this->values())) {}
+
+void Node::write(std::string& text) const {
+    text += tag_.name;
+    text += &form_ == &tag_.form ? '(' : '[';
+    torvex::write(*this, text);
+    text += ')';
+}
 
 Status check_parts(const Node& node) {
     const auto fields = node.fields();

@@ -66,6 +66,9 @@ public:
     const Tag& tag() const { return tag_; }
     const Form& form() const { return form_; }  // the one of the tag's that the author chose
 
+    // Adds a text that only equal expressions have.
+    void write(std::string& text) const;
+
     // What the expression gives, where that can be told before it is built.
     std::optional<PayloadType> type() const { return type_; }
 

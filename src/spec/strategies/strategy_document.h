@@ -3,6 +3,7 @@
 #pragma once
 
 #include "backtest/strategy.h"
+#include "runtime/known_values.h"
 #include "spec/document/kind.h"
 #include "spec/document/picks.h"
 #include "spec/document/placeholders.h"
@@ -26,8 +27,10 @@ public:
     // Both, with their cadences.
     const std::vector<NamedSeries>& series() const { return series_; }
 
-    // A new strategy for an account that opens with `equity`, over bars with these overlay columns.
-    Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity) const;
+    // A new strategy for an account that opens with `equity`, over bars with these overlay columns, and perhaps with
+    // what is known of them already.
+    Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity,
+                                            KnownValues* known = nullptr) const;
 
 private:
     StrategyDocument(DocumentKind kind, RecordPtr fields, const Json& document)

@@ -70,6 +70,7 @@ struct Account {
 
     std::uint64_t bar_number = 1;  // of the bar that is being fed, or that comes next; not saved
 
+    bool has_orders() const { return !pending.empty() || !protective.empty() || !limits.empty(); }
     double position(const Symbol& symbol) const;
     std::vector<Units> held() const;                                    // in the order of the symbols' texts
     double price(const Symbol& symbol, Mark mark = Mark::close) const;  // 0 for a symbol that was never fed
@@ -79,7 +80,7 @@ struct Account {
     auto prices(Mark mark = Mark::close) const {
         return [this, mark](const Symbol& symbol) { return price(symbol, mark); };
     }
-    double equity(auto price_of) const {
+    double equity(const auto& price_of) const {
         return marked_sum(funds, positions | std::views::transform([&](const auto& held) {
                                      return held.second * price_of(held.first);
                                  }));

@@ -188,6 +188,19 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
     }
 }
 
+std::optional<double> PaperWallet::equity_after(const Snapshot& bar) const {
+    const Account& account = desk_.account;
+    const bool has_user = account.run && !account.run->others.empty();
+    if (account.has_orders() || account.funds < 0.0 || settings().maintenance_margin || has_user) return {};
+    bool is_all = true;
+    const double equity = desk_.equity_for(account.next_id, [&](const Symbol& symbol) {
+        const Candle* candle = bar.bar_of(symbol);
+        is_all &= candle && std::holds_alternative<NoCarry>(desk_.costs_of(symbol).carry);
+        return candle ? candle->close : 0.0;
+    });
+    return is_all ? std::optional(equity) : std::nullopt;
+}
+
 std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
     std::vector<Fill> filled;
     store(bars);

@@ -46,7 +46,7 @@ struct Desk {
     double equity() const { return equity_for(account.next_id, account.prices()); }
 
     // The equity that an order may have a share of.
-    double equity_for(OrderId id, auto price_of) const {
+    double equity_for(OrderId id, const auto& price_of) const {
         return account.run && !is_users(id) ? account.run->own.equity(price_of) : account.equity(price_of);
     }
 

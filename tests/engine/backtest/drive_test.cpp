@@ -24,7 +24,7 @@ public:
     bool ready = true;
     std::optional<Quiet> children;
 
-    bool update(const Snapshot&) override {
+    bool update(const BarsAhead&) override {
         text += fill("|{}", bar_++);
         return true;
     }

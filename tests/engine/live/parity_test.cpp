@@ -14,8 +14,8 @@ class Walk final : public BarSource {
 public:
     Walk(Marketplace& market, std::vector<double> closes) : market_(market), closes_(std::move(closes)) {}
 
-    const Snapshot* next() override {
-        if (place_ == closes_.size()) return nullptr;
+    BarsAhead next() override {
+        if (place_ == closes_.size()) return {};
         Exchange& exchange = market_.exchange;
         const Symbol symbol = market_.symbol(0);
         const double open = exchange.prices[symbol], close = closes_[place_++];
@@ -28,7 +28,7 @@ public:
         exchange.prices[symbol] = close;
         market_.network.pass(60'000);
         bar_ = quotes({{symbol, {open, std::max(open, close), std::min(open, close), close, 1}}});
-        return &bar_;
+        return bar_;
     }
     std::size_t size() const override { return closes_.size(); }
 

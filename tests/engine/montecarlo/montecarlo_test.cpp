@@ -77,7 +77,7 @@ TEST(MonteCarlo, CountsHowOftenChanceDoesAsWell) {
     std::vector<std::uint64_t> firsts;
     const Rerun rerun = [&](BarSource& bars) -> std::optional<RunReport> {
         const std::lock_guard lock(mutex);
-        const double first = bars.next()->entries()[0].atom.candle->volume;
+        const double first = bars.next().now().entries()[0].atom.candle->volume;
         firsts.push_back(static_cast<std::uint64_t>(first));
         if (first == 0) return std::nullopt;
         RunReport run = report;

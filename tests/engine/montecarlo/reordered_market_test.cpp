@@ -33,7 +33,7 @@ std::vector<Snapshot> reordered(const std::vector<Snapshot>& bars, const std::ve
     const ReorderedMarket market(bars);
     ReorderedBars source(market, order);
     std::vector<Snapshot> made;
-    while (const Snapshot* bar = source.next()) made.push_back(*bar);
+    for (BarsAhead bar = source.next(); !bar.empty(); bar = source.next()) made.push_back(bar.now());
     return made;
 }
 

@@ -14,7 +14,7 @@ class Trader final : public Strategy {
 public:
     Trader(Side side, std::uint64_t seed) : side_(side), seed_(seed) {}
 
-    bool update(const Snapshot&) override { return ++bar_; }
+    bool update(const BarsAhead&) override { return ++bar_; }
     void trade(Wallet& account) override {
         std::mt19937_64 random(seed_ + bar_);
         const Size all = Size::position_fraction(1.0);

@@ -20,7 +20,7 @@ INSTANTIATE_TEST_SUITE_P(Strategies, EveryShape, testing::ValuesIn(shapes),
 class Watched final : public BarSource {
 public:
     Watched(std::span<const Snapshot> bars, std::function<void()> look) : bars_(bars), look_(std::move(look)) {}
-    const Snapshot* next() override {
+    BarsAhead next() override {
         look_();
         return bars_.next();
     }

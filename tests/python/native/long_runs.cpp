@@ -22,9 +22,9 @@ void run(Arguments& arguments) {
     std::uint64_t count = 0;
     {
         const LockReleased released;
-        while (const Snapshot* bar = watched.next()) {
+        for (BarsAhead ahead = watched.next(); !ahead.empty(); ahead = watched.next()) {
             if (count == signal_at) std::raise(SIGINT);
-            ensure(bar == &bars[count++], "bars come in order");
+            ensure(&ahead.now() == &bars[count++], "bars come in order");
             if (pause.count() > 0) std::this_thread::sleep_for(pause);
         }
     }

@@ -28,8 +28,8 @@ void RulesBuilder::take(const Written& fields, std::string_view name, Chain<Snap
     if (!chain) return fail(std::move(chain));
     place = std::move(*chain);
 }
-template void RulesBuilder::take(const Written&, std::string_view, Signal&);
-template void RulesBuilder::take(const Written&, std::string_view, Source&);
+template void RulesBuilder::take(const Written&, std::string_view, Chain<Snapshot, bool>&);
+template void RulesBuilder::take(const Written&, std::string_view, Chain<Snapshot, double>&);
 
 void RulesBuilder::take(const Written& fields, std::string_view name, std::optional<Source>& level) {
     if (fields.is_written(name)) take(fields, name, level.emplace(constant_source(0.0)));
@@ -70,6 +70,7 @@ BuildContext context_for(const Scope& scope, const BuildContext& document) {
     context.slots = {{"SYM", scope.symbol.str()}};
     context.position = scope.position;
     context.book = scope.book;
+    context.known = nullptr;  // of expressions that read another symbol
     return context;
 }
 

@@ -1,0 +1,24 @@
+// The bars that a run comes to: the current one first, and behind it those that follow, as far as they are known already.
+// All carry the same series. So what reads nothing but bars can be computed for many of them at once.
+#pragma once
+
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+class BarsAhead : public std::span<const Snapshot> {
+public:
+    BarsAhead() = default;  // after the last
+    BarsAhead(const Snapshot& bar) : span(&bar, 1) {}
+
+    // Of some bars the first, with those behind it that carry the same: `most` at most.
+    static BarsAhead first_of(std::span<const Snapshot> bars, std::size_t most);
+
+    const Snapshot& now() const { return front(); }
+    BarsAhead next() const { return BarsAhead(subspan(1)); }
+
+private:
+    explicit BarsAhead(std::span<const Snapshot> bars) : span(bars) {}
+};
+
+}  // namespace torvex

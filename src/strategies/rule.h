@@ -1,0 +1,57 @@
+// What a strategy goes by: a chain over the bars of its run. One that reads nothing of the run itself is computed for many
+// of the bars ahead at once, which is much quicker than one by one.
+#pragma once
+
+#include "runtime/chain.h"
+#include "snapshot/bars_ahead.h"
+
+namespace torvex {
+
+template <class Out>
+class Rule : public Chain<Snapshot, Out> {
+public:
+    using Chain = torvex::Chain<Snapshot, Out>;
+    using Chain::Chain;
+    Rule(Chain chain) : Chain(std::move(chain)) {}
+
+    // Takes a bar in. Whoever does so takes in all that were known behind it as well, one after another.
+    void update(const BarsAhead& bars) {
+        if (++place_ >= known_) compute(bars);
+    }
+    // On how many of the bars behind the current one a signal is known not to hold, up to a number of them.
+    std::size_t quiet_bars(std::size_t most) const {
+        if (known_ == 0) return 0;
+        const auto next = values_.begin() + place_ + 1, end = next + std::min(most, known_ - place_ - 1);
+        return std::ranges::find_if(next, end, [](MaybeBool value) { return value.value_or(false); }) - next;
+    }
+    Maybe<Out> value() const { return known_ > 0 ? values_[place_] : (*this)->value(); }
+
+    void clear() {
+        known_ = 0;
+        Chain::clear();
+    }
+    Status load(const Json& saved) {
+        known_ = 0;
+        return Chain::load(saved);
+    }
+
+private:
+    void compute(const BarsAhead& bars) {
+        DynIndicator<Snapshot, Out>& chain = **this;
+        place_ = known_ = 0;
+        if (chain.shape().by_row || chain.shape().lags) return void(chain.update(bars.now()));
+        values_.resize(kSlice);  // on the first bar, and never again
+        if (bars.size() == 1) return void(chain.update(bars.now()));
+        const Slice<Out> slice = chain.update_slice(bars.first(std::min(bars.size(), kSlice)), values_.data());
+        if (slice.data() != values_.data()) std::ranges::copy(slice, values_.begin());
+        known_ = slice.size();
+    }
+
+    std::vector<Maybe<Out>> values_;  // of the bars that were known when the last of them was computed
+    std::size_t place_ = 0, known_ = 0;
+};
+
+using Signal = Rule<bool>;
+using Source = Rule<double>;
+
+}  // namespace torvex
