@@ -1,6 +1,7 @@
 // Volume-weighted average price of the last `period` bars.
 #pragma once
 
+#include "indicators/windows/outweighs.h"
 #include "indicators/windows/ring.h"
 #include "runtime/operator.h"
 
@@ -22,19 +23,24 @@ struct Vwap {
 
     MaybeReal push(const Candle& bar) {
         const Traded traded{bar.typical() * bar.volume, bar.volume};
+        if (quiet >= period) [[unlikely]] {
+            sum_pv = sum_of_zeros(sum_pv, traded[0]);
+            sum_volume = sum_of_zeros(sum_volume, traded[1]);
+        }
         count(traded);
         if (window.is_full()) {
             const Traded oldest = window.replace_oldest(traded);
             sum_pv = (sum_pv + traded[0]) - oldest[0];
             sum_volume = (sum_volume + traded[1]) - oldest[1];
+            if (outweighs(oldest[0], sum_pv) || outweighs(oldest[1], sum_volume)) [[unlikely]]
+                add_up_without(oldest);
         } else {
             sum_pv = traded[0] + sum_pv;
             sum_volume = traded[1] + sum_volume;
             window.push(traded);
             if (!window.is_full()) return {};
         }
-        const double average = sum_pv / sum_volume;
-        return std::isfinite(average) && quiet < period ? MaybeReal(average) : average_anew();
+        return quiet < period ? average() : MaybeReal();
     }
     Readiness readiness(Readiness source) const { return source.then(period - 1); }
 
@@ -42,6 +48,8 @@ struct Vwap {
     void loaded() {
         quiet = 0;
         window.each([&](const Traded& traded) { count(traded); });
+        // Sums that were saved when they were not finite say nothing of the window.
+        if (!std::isfinite(sum_pv + sum_volume)) add_up();
     }
     static constexpr auto fields() {
         return std::tuple{parameter("period", &Vwap::period), state("window", &Vwap::window),
@@ -51,20 +59,19 @@ struct Vwap {
 private:
     void count(const Traded& traded) { quiet = traded[1] == 0.0 ? quiet + 1 : 0; }
 
-    // Running sums that a number has made infinite or NaN stay so when it has left the window, also in a saved
-    // state. They are added up again from what the window holds.
-    MaybeReal average_anew() {
-        if (quiet >= period) return {};
-        if (!std::isfinite(sum_pv + sum_volume)) {
-            double pv = 0.0, volume = 0.0;
-            window.each([&](const Traded& traded) {
-                pv += traded[0];
-                volume += traded[1];
-            });
-            sum_pv = pv;
-            sum_volume = volume;
-        }
-        return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume;
+    MaybeReal average() const { return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume; }
+
+    void add_up_without(const Traded& left) {
+        const auto part = [](std::size_t i) { return [i](const Traded& traded) { return traded[i]; }; };
+        if (outweighs_all(left[0], window.runs(), part(0)) || outweighs_all(left[1], window.runs(), part(1)))
+            add_up();
+    }
+    void add_up() {
+        sum_pv = sum_volume = 0.0;
+        window.each([&](const Traded& traded) {
+            sum_pv += traded[0];
+            sum_volume += traded[1];
+        });
     }
 };
 
