@@ -23,24 +23,24 @@ struct Vwap {
 
     MaybeReal push(const Candle& bar) {
         const Traded traded{bar.typical() * bar.volume, bar.volume};
-        if (quiet >= period) [[unlikely]] {
-            sum_pv = sum_of_zeros(sum_pv, traded[0]);
-            sum_volume = sum_of_zeros(sum_volume, traded[1]);
-        }
         count(traded);
         if (window.is_full()) {
-            const Traded oldest = window.replace_oldest(traded);
-            sum_pv = (sum_pv + traded[0]) - oldest[0];
-            sum_volume = (sum_volume + traded[1]) - oldest[1];
-            if (outweighs(oldest[0], sum_pv) || outweighs(oldest[1], sum_volume)) [[unlikely]]
-                add_up_without(oldest);
+            const auto [oldest_pv, oldest_volume] = window.replace_oldest(traded);
+            sum_pv = (sum_pv + traded[0]) - oldest_pv;
+            sum_volume = (sum_volume + traded[1]) - oldest_volume;
+            if (may_outweigh(oldest_pv, sum_pv)) [[unlikely]]
+                use(sums_without({oldest_pv, oldest_volume}, {sum_pv, sum_volume}, window.runs()));
         } else {
             sum_pv = traded[0] + sum_pv;
             sum_volume = traded[1] + sum_volume;
             window.push(traded);
             if (!window.is_full()) return {};
         }
-        return quiet < period ? average() : MaybeReal();
+        if (quiet >= period) [[unlikely]] {
+            sum_pv = sum_volume = 0.0;
+            return {};
+        }
+        return average();
     }
     Readiness readiness(Readiness source) const { return source.then(period - 1); }
 
@@ -49,7 +49,7 @@ struct Vwap {
         quiet = 0;
         window.each([&](const Traded& traded) { count(traded); });
         // Sums that were saved when they were not finite say nothing of the window.
-        if (!std::isfinite(sum_pv + sum_volume)) add_up();
+        if (!std::isfinite(sum_pv + sum_volume)) use(sums_of(window.runs()));
     }
     static constexpr auto fields() {
         return std::tuple{parameter("period", &Vwap::period), state("window", &Vwap::window),
@@ -61,17 +61,22 @@ private:
 
     MaybeReal average() const { return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume; }
 
-    void add_up_without(const Traded& left) {
-        const auto part = [](std::size_t i) { return [i](const Traded& traded) { return traded[i]; }; };
-        if (outweighs_all(left[0], window.runs(), part(0)) || outweighs_all(left[1], window.runs(), part(1)))
-            add_up();
+    void use(const Traded& sums) { sum_pv = sums[0], sum_volume = sums[1]; }
+
+    using Runs = std::array<std::span<const Traded>, 2>;
+    static Traded sums_of(Runs runs) {
+        Traded sums{};
+        for (const auto run : runs) {
+            for (const auto& [pv, volume] : run) sums = {sums[0] + pv, sums[1] + volume};
+        }
+        return sums;
     }
-    void add_up() {
-        sum_pv = sum_volume = 0.0;
-        window.each([&](const Traded& traded) {
-            sum_pv += traded[0];
-            sum_volume += traded[1];
-        });
+    // Takes no reference to the window, so that the loop around it can keep the sums in registers.
+    static Traded sums_without(Traded left, Traded sums, Runs runs) {
+        const auto weighs = [&](std::size_t i) {
+            return outweighs(left[i], sums[i], runs, [i](const Traded& traded) { return traded[i]; });
+        };
+        return weighs(0) || weighs(1) ? sums_of(runs) : sums;
     }
 };
 

@@ -378,3 +378,8 @@ def test_what_a_check_gives():
 def test_a_check_tells_what_is_wrong(document, fault):
     with raises(SpecError, fault):
         check_spec(document)
+
+
+def test_an_imported_file_that_cannot_be_read_to_its_end():
+    with raises(SpecError, "Input/output error"):
+        load_spec("!import /proc/self/mem", import_root="/")

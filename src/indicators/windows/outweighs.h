@@ -3,28 +3,33 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cmath>
+#include <cstdint>
 #include <functional>
 #include <span>
 
 namespace torvex {
 
-inline constexpr double kHuge = 1e300;  // of such values a few add up to infinity
-
-// Whether a value is not finite, or larger by far than the rest.
-inline bool outweighs(double value, double rest) {
-    const double far = std::fabs(rest) * 1e4;
-    return !(std::fabs(value) <= (far < kHuge ? far : kHuge));
+// Whether a value may be larger by far than the sum that it has left, some 8000 times. Compares the bits, which costs each
+// bar less than to compare reals. A sum that isn't finite overflows here, and is always in doubt.
+inline bool may_outweigh(double value, double sum) {
+    const auto size = [](double real) { return std::bit_cast<std::uint64_t>(real) << 1; };
+    constexpr std::uint64_t by_far = std::uint64_t{13} << 53;
+    return size(value) > size(sum) + by_far;
 }
 
-// Asked of what is left in the window, where the sum is outweighed: values may also have cancelled each other out.
+// Then what is left in the window is asked itself, for values may also have cancelled each other out.
 template <class T, class Part = std::identity>
-[[gnu::noinline]] bool outweighs_all(double value, std::array<std::span<const T>, 2> window, Part part = {}) {
+[[gnu::noinline]] bool outweighs(double value, double sum, std::array<std::span<const T>, 2> window,
+                                 Part part = {}) {
+    if (!(std::fabs(value) <= 1e300)) return true;  // even a few such values add up to infinity
+    if (!std::isfinite(sum)) return false;          // because of one that is still there
     double largest = 0.0;
     for (const auto run : window) {
         for (const T& other : run) largest = std::fmax(largest, std::fabs(part(other)));
     }
-    return outweighs(value, largest > 0.0 ? largest : kHuge);
+    return largest > 0.0 && may_outweigh(value, largest);
 }
 
 // The sum of a window full of zeros when the next value comes: it still holds what rounding has left in it, which may be

@@ -27,9 +27,9 @@ public:
         const auto [oldest_x, oldest_y] = window_.replace_oldest({x, y});
         sum_x_ = (x + sum_x_) - oldest_x;
         sum_y_ = (y + sum_y_) - oldest_y;
-        if (outweighs(oldest_x, sum_x_)) [[unlikely]]
+        if (may_outweigh(oldest_x, sum_x_)) [[unlikely]]
             sum_x_ = sum_without(oldest_x, 0, sum_x_, window_.runs());
-        if (outweighs(oldest_y, sum_y_)) [[unlikely]]
+        if (may_outweigh(oldest_y, sum_y_)) [[unlikely]]
             sum_y_ = sum_without(oldest_y, 1, sum_y_, window_.runs());
         return true;
     }
@@ -55,8 +55,8 @@ private:
     static double sum_of(std::size_t side, std::array<std::span<const Pair>, 2> runs);
     static double sum_without(double left, std::size_t side, double sum,
                               std::array<std::span<const Pair>, 2> runs) {
-        return outweighs_all(left, runs, [=](const Pair& pair) { return pair[side]; }) ? sum_of(side, runs)
-                                                                                       : sum;
+        return outweighs(left, sum, runs, [=](const Pair& pair) { return pair[side]; }) ? sum_of(side, runs)
+                                                                                        : sum;
     }
 
     Ring<Pair> window_;

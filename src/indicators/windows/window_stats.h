@@ -103,7 +103,7 @@ private:
         }
         const double oldest = window_.replace_oldest(x);
         sum_ = (sum_ - oldest) + x;
-        if (outweighs(oldest, sum_)) [[unlikely]]
+        if (may_outweigh(oldest, sum_)) [[unlikely]]
             sum_ = sum_without(oldest, sum_, window_.runs());
         return true;
     }
@@ -119,7 +119,7 @@ private:
     // Takes the runs and no reference to the window, so that the compiler can keep the window in registers.
     static double sum_of(std::array<std::span<const double>, 2> runs);
     static double sum_without(double left, double sum, std::array<std::span<const double>, 2> runs) {
-        return outweighs_all(left, runs) ? sum_of(runs) : sum;
+        return outweighs(left, sum, runs) ? sum_of(runs) : sum;
     }
 
     Ring<double> window_;

@@ -24,8 +24,8 @@ public:
         // Taking the plain sum away lowers the weight of every sample by one.
         weighted_ = (weighted_ - sum_) + newest_weight_ * x;
         sum_ = (sum_ - oldest) + x;
-        if (outweighs(oldest, sum_)) [[unlikely]] {
-            if (outweighs_all(oldest, window_.runs())) std::tie(sum_, weighted_) = sums_of(window_.runs());
+        if (may_outweigh(oldest, sum_)) [[unlikely]] {
+            if (outweighs(oldest, sum_, window_.runs())) std::tie(sum_, weighted_) = sums_of(window_.runs());
         }
         if (is_quiet) [[unlikely]]
             sum_ = weighted_ = 0.0;
