@@ -68,7 +68,8 @@ void add_legs(const OrderFlow& flow, Legs& legs, const LeftPosition& position, c
 Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGrid& grid) {
     double free = flow.own(symbol);
     if (flow.venue().traits().is_spot) {
-        free = std::clamp(flow.held(symbol), 0.0, free);  // coins can leave an account without a trade
+        // Coins can leave an account without a trade.
+        free = std::clamp(flow.held(symbol) - flow.missing(symbol), 0.0, free);
         for (const LiveOrder& order : flow.state.orders) {
             const bool sells =
                 order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
@@ -145,6 +146,8 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     }
     const Answer<InstrumentGrid> grid = flow.venue().grid(symbol);
     if (!grid) return std::unexpected(grid.error());
+    // What may be there still is guarded as it was.
+    if (!is_flat(flow.missing(symbol)) && std::ranges::any_of(flow.state.orders, is_resting_leg)) return {};
 
     Legs wanted;
     bool has_looked = false;  // at the price
@@ -178,6 +181,23 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     return {};
 }
 
+// A stop that the price has jumped over rests on, and guards nothing: what it is for trades at once, where no order rests.
+void withdraw_passed(OrderFlow& flow) {
+    std::vector<LiveOrder> legs;
+    std::ranges::copy_if(flow.state.orders, std::back_inserter(legs), [&](const LiveOrder& order) {
+        return order.is_leg() && flow.is_own(order) && !order.is_over;
+    });
+    if (legs.empty() || !flow.venue().traits().stops_have_limits) return;
+    std::vector<Symbol> symbols;
+    for (const LiveOrder& leg : legs) symbols.push_back(leg.symbol);
+    const Answer<SymbolTable<double>> prices = flow.venue().fetch_prices(symbols);
+    if (!prices) return flow.log.add(prices.error());
+    for (const LiveOrder& leg : legs) {
+        const double* price = prices->find(leg.symbol);
+        if (price && sprung_at(leg, *price)) flow.withdraw(leg.client_id);
+    }
+}
+
 }  // namespace
 
 bool is_near(double left, double right) {
@@ -202,6 +222,7 @@ bool keep_guarded(OrderFlow& flow, const Symbol& symbol) {
 }
 
 void keep_all_guarded(OrderFlow& flow) {
+    withdraw_passed(flow);
     std::set<Symbol> symbols;
     for (const auto& [symbol, guards] : flow.state.guards) symbols.insert(symbol);
     for (const LeftPosition& left : flow.state.left) symbols.insert(left.symbol);

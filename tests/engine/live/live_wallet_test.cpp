@@ -95,14 +95,14 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     const Json state = *parse_json(wallet.snapshot_state().write());
     EXPECT_FALSE(state.write().contains("secret"));
 
-    exchange.prices[coin] = 85;
+    exchange.prices[coin] = 86;
     exchange.trade_on();
     market.network.pass(24 * 3'600'000);
     wallet = market.open();
     ASSERT_TRUE(wallet.restore_state(state));
     const Units owned[] = {{coin, 2}};
     wallet.begin_run(owned);
-    EXPECT_EQ(told(wallet.advance(market.bars())), fill("sell 2 {} at 85, stop 1", coin.str()));
+    EXPECT_EQ(told(wallet.advance(market.bars())), fill("sell 2 {} at 86, stop 1", coin.str()));
     EXPECT_EQ(wallet.position(coin).units, 0);
     wallet.close(coin);
     EXPECT_EQ(sent(), 2);
@@ -149,6 +149,45 @@ TEST_P(LiveWallets, GoOnWithWhatIsThereAlone) {
     EXPECT_TRUE(fills.starts_with("sell 3 ")) << fills;
     wallet.close(coin);
     EXPECT_NEAR(exchange.positions[coin], 5.5, 1e-9);
+}
+
+// And buys it all once more, while the old position has no stop.
+TEST_P(LiveWallets, ForgetNoPositionForOneWrongAnswer) {
+    for (const bool is_run : {true, false}) {
+        if (is_run) wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        feed(100);
+        const double equity = wallet.equity();
+        const Json state = wallet.snapshot_state();
+        for (const bool is_new_process : {false, true}) {
+            const std::size_t before = sent();
+            if (is_new_process) {
+                wallet = market.open();
+                ASSERT_TRUE(wallet.restore_state(state));
+            }
+            market.network.blind_until = exchange.now + 70'000;
+            feed(100);
+            EXPECT_EQ(fills, "");
+            EXPECT_EQ(wallet.position(coin).units, 2);
+            EXPECT_NEAR(wallet.equity(), equity, 1e-6);
+            EXPECT_EQ(resting(), "sell 2 stop at 90");
+            wallet.set_position({coin, 3});
+            EXPECT_EQ(sent(), before);
+            market.network.blind_until = 0;
+            wallet.set_position({coin, 2});
+            feed(100);
+            EXPECT_EQ(sent(), before);
+        }
+        market.network.blind_until = exchange.now + 70'000;
+        feed(100);
+        wallet.close(coin);
+        feed(100);
+        EXPECT_NEAR(exchange.positions[coin], 0, 1e-9) << "who wants to be out can try";
+        EXPECT_EQ(resting(), "");
+        wallet.end_run();
+    }
 }
 
 // Both begin their client ids with the same mark.
@@ -240,6 +279,8 @@ TEST_P(LiveWallets, TradeOnWhereAnInstrumentIsGone) {
         wallet.begin_run({});
         feed(100);
         EXPECT_TRUE(fills.contains(fill("buy 2 {} at 100", coin.str()))) << fills;
+        EXPECT_FALSE(wallet.set_position({gone, 2}));
+        EXPECT_TRUE(wallet.errors().back().ends_with(" for " + gone.str())) << wallet.errors().back();
         EXPECT_TRUE(wallet.set_position({coin, 3}));
         EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
         EXPECT_EQ(resting(), "sell 3 stop at 90");
@@ -293,6 +334,38 @@ TEST_P(LiveWallets, LeaveToTheUserWhatIsHis) {
     feed(200);
     EXPECT_TRUE(fills.starts_with("sell 1 ")) << fills;
     EXPECT_EQ(wallet.position(coin).units, 0);
+}
+
+// He sells coins of his own and draws the money, or brings some and buys coins.
+TEST_P(LiveWallets, LeaveToTheUserTheMoneyThatHeMoves) {
+    if (!GetParam().is_spot) return;  // a swap's gains are no different from money that was brought
+    exchange.fee_rate = 0;
+    exchange.trade_as_user(coin, 600);
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 100});
+    feed(100);
+    const double equity = wallet.equity();
+    for (const double moved : {-60'000., 50'000., -20'000.}) {
+        if (moved < 0) exchange.trade_as_user(coin, moved / 100);
+        exchange.cash += moved;
+        if (moved > 0) exchange.trade_as_user(coin, moved / 100);
+        const Json state = wallet.snapshot_state();
+        wallet = market.open();
+        ASSERT_TRUE(wallet.restore_state(state));
+        wallet.begin_run({});
+        feed(100);
+        EXPECT_EQ(fills, "");
+        EXPECT_NEAR(wallet.equity(), equity, 1e-6);
+        EXPECT_NEAR(wallet.position(coin).units, 100, 1e-9);
+    }
+    // What he takes of the run's is gone, until he brings it back.
+    const double before = wallet.equity();
+    for (const double moved : {-5'000., 5'000.}) {
+        exchange.cash += moved;
+        feed(100);
+        EXPECT_NEAR(wallet.equity(), moved < 0 ? before - 5'000 : before, 1e-6);
+    }
 }
 
 // The beginning of what is told on the next bar: "buy 2".
@@ -664,6 +737,24 @@ TEST_P(LiveWallets, GuardNoShortByTheStopOfALong) {
     EXPECT_EQ(resting(), "");
 }
 
+// Where it is a limit order, it rests on above the market, and the position falls with that.
+TEST_P(LiveWallets, LeaveWhereAPriceHasJumpedOverAStop) {
+    for (const bool takes_profit : {false, true}) {
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        if (takes_profit) wallet.set_take_profit(coin, 120, Size::position_fraction(1.0));
+        feed(100);
+        feed(80);
+        if (fills.empty()) feed(79);
+        EXPECT_TRUE(fills.starts_with("sell 2 ") && fills.contains("stop")) << fills;
+        EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+        EXPECT_EQ(resting(), "");
+        wallet.end_run();
+    }
+}
+
 // Yesterday's close may be beyond a stop that the market has not reached.
 TEST_P(LiveWallets, LeaveByThePriceOfTheVenueAndNotByOneThatWasFed) {
     feed(100);
@@ -792,6 +883,19 @@ TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds
     EXPECT_EQ(market.open().refresh_account().error().text,
               "http 200: EAPI:Invalid nonce — another program uses this API key: give each its own");
+}
+
+TEST(KrakenAccounts, TellHowToGoOnWithANewKey) {
+    Marketplace market(venues()[1]);
+    LiveWallet wallet = market.open();
+    ASSERT_TRUE(wallet.refresh_account());
+    Json::Object state = *wallet.snapshot_state().object();
+    state["owner"] = "key of yesterday";
+    const Status restored = wallet.restore_state(state);
+    ASSERT_FALSE(restored);
+    EXPECT_TRUE(restored.error().text().ends_with("with a new API key, set the state's `owner` to \"\""));
+    state["owner"] = "";
+    EXPECT_TRUE(wallet.restore_state(state));
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, LiveWallets, testing::ValuesIn(venues()),
