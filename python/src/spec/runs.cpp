@@ -20,7 +20,7 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 RunReport report_of(const StrategySpec& spec, const Market& market, const RunAccount& account) {
     const auto& [document, written] = spec;
     value_or_spec_error(check_symbols(document, market), written);
-    value_or_spec_error(expect_series(document.series(), market.bars()), written);
+    value_or_spec_error(expect_series("document", document.series(), market.bars()), written);
     return account.explaining(market, [&](const DriveOptions& options) {
         SnapshotSource bars(market.bars());
         Result<RunReport> report = interruptibly(bars, [&](BarSource& watched) {
