@@ -198,10 +198,20 @@ Answer<void> OrderFlow::follow(const std::function<bool(const LiveOrder&)>& is_a
     const auto is_asked = [&](const LiveOrder& order) { return is_open(order) && is_asked_for(order); };
     std::ranges::copy_if(state.orders, std::back_inserter(asked), is_asked);
     if (asked.empty()) return {};
-    const Answer<std::vector<OrderState>> states = venue_->look_up(asked);
+    const Answer<std::vector<Answer<OrderState>>> states = venue_->look_up(asked);
     if (!states) return std::unexpected(states.error());
-    for (std::size_t i = 0; i < asked.size(); ++i) learn(*find(asked[i].client_id), (*states)[i]);
-    return {};
+    Answer<void> told;
+    for (std::size_t i = 0; i < asked.size(); ++i) {
+        const Answer<OrderState>& state = (*states)[i];
+        if (state) {
+            learn(*find(asked[i].client_id), *state);
+        } else {
+            told = std::unexpected(LiveError{
+                fill("an order of {} can't be followed: {}", asked[i].symbol.str(), state.error().text),
+                Sense::refused});
+        }
+    }
+    return told;
 }
 
 void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
@@ -287,9 +297,11 @@ Answer<void> OrderFlow::read() {
         // An order tells under which ids it has traded, so the fills are read before it is asked.
         Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
         if (!fills) return std::unexpected(fills.error());
-        if (Answer<void> followed = follow(is_open); !followed) return followed;
+        const Answer<void> followed = follow(is_open);
+        if (!followed && followed.error().sense != Sense::refused) return followed;
         if (take_fills(std::move(*fills))) ++news_;
         if (news != news_) continue;
+        if (!followed) log.add(followed.error());  // of one order: the others go on
         read_at_ = venue_->now();
         // All orders until now are known, so the next process need not look for them.
         state.last_stamp = std::max(state.last_stamp, read_at_);

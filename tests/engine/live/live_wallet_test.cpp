@@ -217,6 +217,39 @@ TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     EXPECT_LT(market.network.requests - requests, 15);
 }
 
+// Its orders are still found, and still asked for where the state has them, though the venue may have forgotten them.
+TEST_P(LiveWallets, TradeOnWhereAnInstrumentIsGone) {
+    const Symbol gone = market.symbol(1);
+    feed(100);
+    for (const bool is_known : {true, false}) {
+        wallet.begin_run({});
+        feed(100);
+        Json state = wallet.snapshot_state();
+        wallet.set_position({gone, 1});
+        wallet.set_stop(gone, 90, Size::position_fraction(1.0));
+        wallet.set_position({coin, 2});
+        if (is_known) state = wallet.snapshot_state();
+        const double price = exchange.prices[gone];
+        exchange.delist(gone);
+        for (Exchange::Order& order : exchange.orders) {
+            if (is_known && order.symbol == gone) order.id = order.client_id = "forgotten";
+        }
+        market.network.pass(24 * 3'600'000);
+        wallet = market.open();
+        ASSERT_TRUE(wallet.restore_state(state));
+        wallet.begin_run({});
+        feed(100);
+        EXPECT_TRUE(fills.contains(fill("buy 2 {} at 100", coin.str()))) << fills;
+        EXPECT_TRUE(wallet.set_position({coin, 3}));
+        EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+        EXPECT_EQ(resting(), "sell 3 stop at 90");
+        wallet.flatten();
+        wallet.end_run();
+        exchange.prices[gone] = price;
+        exchange.positions[gone] = 0;
+    }
+}
+
 // By hand nobody goes on with the run, but its orders are still there.
 TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
     wallet.refresh_account();
