@@ -26,6 +26,7 @@ struct VenueTraits {
 struct VenueHolding {
     double units = 0.0;
     std::optional<double> price{};  // the venue's own, where it tells one
+    double missing = 0.0;  // the part of the units that the last answer lacked, though nobody has sold it
 };
 
 // The account, with what resting orders hold back. A swap counts as if it had been bought with cash, so that cash
