@@ -13,7 +13,7 @@ namespace {
 
 RunAccount account_for(PyObject* wallet, const Market& market) {
     const std::span<const Snapshot> bars = market.bars();
-    return RunAccount(wallet, bars.size(), bars.empty() ? nullptr : &bars.back());
+    return RunAccount(wallet, market, bars.size(), bars.empty() ? nullptr : &bars.back());
 }
 
 // Runs a document on a Python wallet.
