@@ -230,7 +230,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded, venue_->now()));
-    if (LeftPosition* left = left_by(order)) left->units += toward(order.side, traded.units);
+    if (OwnedPart* left = part_of(order)) left->units += toward(order.side, traded.units);
     if (is_guard(order)) spend_guards(order, traded.units);
 }
 
@@ -240,17 +240,21 @@ void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {
     traded_at_[asset] = std::max(traded_at_[asset], time);
 }
 
-LeftPosition* OrderFlow::left_by(const LiveOrder& order) {
-    const auto left = std::ranges::find_if(state.left, [&](const LeftPosition& left) {
-        return left.symbol == order.symbol && order.client_id.starts_with(left.mark);
-    });
-    return left == state.left.end() ? nullptr : &*left;
+OwnedPart* OrderFlow::part_of(const LiveOrder& order) {
+    const bool is_of_run = state.run && order.is_of_run;
+    OwnedPart* found = nullptr;
+    for (OwnedPart& part : is_of_run ? state.run->parts : state.left) {
+        if (part.symbol != order.symbol || !order.client_id.starts_with(part.mark)) continue;
+        if (part.has(order.id)) return &part;
+        if (!is_of_run && !found) found = &part;
+    }
+    return found;
 }
 
 // A wish that was granted is none any more, or the next order for it would sell as much again.
 void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     const bool is_users = state.run && !order.is_of_run;
-    LeftPosition* left = left_by(order);
+    OwnedPart* left = part_of(order);
     Guards* guards = left ? &left->guards : (is_users ? state.users_guards : state.guards).find(order.symbol);
     if (!guards) return;
     const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
@@ -386,7 +390,7 @@ void OrderFlow::restore(LiveState saved) {
         if (is_saved || order.client_id.starts_with(saved.mark)) continue;
         SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
         const Guards* own = state.guards.find(order.symbol);
-        if (order.is_leg() && own && !left_by(order) && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        if (order.is_leg() && own && !part_of(order) && !guards.find(order.symbol)) guards[order.symbol] = *own;
         // What they have traded since then is news to it. Of those that are over, the account's fills tell.
         if (!saved.run) {
             if (order.is_over) continue;
@@ -397,9 +401,9 @@ void OrderFlow::restore(LiveState saved) {
         order.is_of_run = false;
         saved.orders.push_back(std::move(order));
     }
-    for (LeftPosition& left : state.left) {
-        const auto is_same = [&](const LeftPosition& known) {
-            return known.mark == left.mark && known.symbol == left.symbol;
+    for (OwnedPart& left : state.left) {
+        const auto is_same = [&](const OwnedPart& known) {
+            return known.mark == left.mark && known.symbol == left.symbol && known.owner == left.owner;
         };
         if (left.mark != saved.mark && std::ranges::none_of(saved.left, is_same)) {
             saved.left.push_back(std::move(left));
@@ -422,9 +426,9 @@ LiveState OrderFlow::state_to_save() const {
 
 // Of an order that was found at the venue. It can be of a run that nobody goes on with.
 Guards& OrderFlow::guards_behind(const LiveOrder& leg) {
-    if (LeftPosition* left = left_by(leg)) return left->guards;
+    if (OwnedPart* left = part_of(leg)) return left->guards;
     if (state.run || leg.client_id.starts_with(state.mark)) return state.guards[leg.symbol];
-    state.left.push_back({recovery_->mark, leg.symbol});
+    state.left.push_back({.mark = recovery_->mark, .symbol = leg.symbol});
     return state.left.back().guards;
 }
 

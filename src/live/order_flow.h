@@ -50,8 +50,8 @@ public:
     bool settle(const Symbol& symbol);
     bool settle_all();
 
-    // The position that a run has left, and that an order trades; null for the orders of a run that is on, and the user's.
-    LeftPosition* left_by(const LiveOrder& order);
+    // The part of a position that an order is for, where it has an owner of its own.
+    OwnedPart* part_of(const LiveOrder& order);
 
     // --- other processes ---
     // New orders get a mark of their own.
