@@ -90,7 +90,8 @@ void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const In
 Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGrid& grid) {
     double free = flow.own(symbol);
     if (flow.venue().traits().is_spot) {
-        free = std::clamp(flow.held(symbol), 0.0, free);  // coins can leave an account without a trade
+        // Coins can leave an account without a trade.
+        free = std::clamp(flow.held(symbol) - flow.missing(symbol), 0.0, free);
         for (const LiveOrder& order : flow.state.orders) {
             const bool sells =
                 order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
@@ -177,6 +178,8 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     }
     const Answer<InstrumentGrid> grid = flow.venue().grid(symbol);
     if (!grid) return std::unexpected(grid.error());
+    // What may be there still is guarded as it was.
+    if (!is_flat(flow.missing(symbol)) && std::ranges::any_of(flow.state.orders, is_resting_leg)) return {};
 
     const auto is_of_same_run = [&](const LiveOrder& resting, const LiveOrder& leg) {
         if (flow.state.run) return true;
