@@ -75,7 +75,8 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
     const std::vector<OwnedPart> before = own;
     const auto find = [](const auto& parts, const auto& wanted) {
         return std::ranges::find_if(parts, [&](const auto& part) {
-            return part.owner == wanted.owner && part.symbol == wanted.symbol && part.units * wanted.units > 0.0;
+            return part.owner == wanted.owner && part.symbol == wanted.symbol &&
+                   part.units * wanted.units > 0.0;
         });
     };
     const auto order_of = [](const Guards& guards) {  // one for both
@@ -101,7 +102,8 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
     std::set<Symbol> symbols;
     for (OwnedPart part : before) {
         symbols.insert(part.symbol);
-        if (part.guards.is_empty() || !state().wishes.find(part.symbol) || find(now, part) != now.end()) continue;
+        if (part.guards.is_empty() || !state().wishes.find(part.symbol) || find(now, part) != now.end())
+            continue;
         part.is_leaving = true;
         now.push_back(std::move(part));
     }
@@ -121,9 +123,8 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
 // Those whose owners have left since.
 void LiveWallet::drop_left_parts() {
     if (!state().run) return;
-    std::erase_if(state().run->parts, [&](const OwnedPart& part) {
-        return part.is_leaving && !state().wishes.find(part.symbol);
-    });
+    std::erase_if(state().run->parts,
+                  [&](const OwnedPart& part) { return part.is_leaving && !state().wishes.find(part.symbol); });
 }
 
 // --- what runs have left ----------------------------------------------------------------------------------

@@ -12,8 +12,7 @@ bool serves(const LiveOrder& resting, const LiveOrder& wanted, const InstrumentG
     return resting.kind == wanted.kind && resting.side == wanted.side && is_near(resting.price, wanted.price) &&
            resting.take_profit.has_value() == wanted.take_profit.has_value() &&
            is_near(resting.take_profit.value_or(0.0), wanted.take_profit.value_or(0.0)) &&
-           (wanted.reduces || !resting.reduces) &&
-           is_near(grid.lots(resting.left()), grid.lots(wanted.units));
+           (wanted.reduces || !resting.reduces) && is_near(grid.lots(resting.left()), grid.lots(wanted.units));
 }
 
 // The order that trades at once in place of a leg, where a price is beyond one of its triggers.
@@ -148,7 +147,8 @@ bool spring(OrderFlow& flow, const Symbol& symbol, const Legs& legs, const std::
     // What guards the other parts rests on.
     const auto is_in_the_way = [&](const LiveOrder& order) {
         const auto is_for_same = [&](const LiveOrder& leg) { return flow.part_of(leg) == flow.part_of(order); };
-        return order.is_leg() && (!serving.contains(order.client_id) || std::ranges::any_of(sprung, is_for_same));
+        return order.is_leg() &&
+               (!serving.contains(order.client_id) || std::ranges::any_of(sprung, is_for_same));
     };
     const bool is_free = withdraw_all(flow, symbol, is_in_the_way);
     if (!is_free || flow.own(symbol) != position) return true;

@@ -55,7 +55,8 @@ struct Wish {
 // A part of a position that has an owner of its own: what a run held at its end, until it goes on or the position is gone,
 // or what a child of a portfolio holds.
 struct OwnedPart {
-    std::string mark{};       // of the ended run. The orders that guard the part keep it: by it the run finds them again
+    std::string
+        mark{};  // of the ended run. The orders that guard the part keep it: by it the run finds them again
     std::uint64_t owner = 0;  // the child
     Symbol symbol{""};
     double units = 0.0;  // signed
@@ -70,12 +71,10 @@ struct OwnedPart {
 
     static constexpr const char* name = "struct LeftPosition";
     static constexpr auto fields() {
-        return std::tuple{state("mark", &OwnedPart::mark),
-                          state("symbol", &OwnedPart::symbol),
-                          state("units", &OwnedPart::units),
-                          state("guards", &OwnedPart::guards),
-                          defaulted("owner", &OwnedPart::owner),
-                          defaulted("is_leaving", &OwnedPart::is_leaving)};
+        return std::tuple{
+            state("mark", &OwnedPart::mark),       state("symbol", &OwnedPart::symbol),
+            state("units", &OwnedPart::units),     state("guards", &OwnedPart::guards),
+            defaulted("owner", &OwnedPart::owner), defaulted("is_leaving", &OwnedPart::is_leaving)};
     }
 };
 

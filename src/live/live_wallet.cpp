@@ -228,9 +228,11 @@ void LiveWallet::join_exits() {
     std::vector<LiveOrder>& orders = state().orders;
     for (std::size_t i = 0; i < orders.size(); ++i) {
         const auto goes_on = [&](const LiveOrder& later) {
-            return later.id == orders[i].id && later.is_over && !later.rests() && flow_->is_own(later);
+            return later.id == orders[i].id && later.side == orders[i].side && later.is_over &&
+                   !later.rests() && flow_->is_own(later);
         };
-        const auto later = std::find_if(orders.begin() + static_cast<std::ptrdiff_t>(i) + 1, orders.end(), goes_on);
+        const auto later =
+            std::find_if(orders.begin() + static_cast<std::ptrdiff_t>(i) + 1, orders.end(), goes_on);
         if (!orders[i].is_over || !flow_->is_own(orders[i]) || later == orders.end()) continue;
         later->traded = later->traded + orders[i].traded;
         later->told = later->told + orders[i].told;
@@ -331,8 +333,10 @@ void LiveWallet::end_run() {
         const Guards* guards = state().guards.find(symbol);
         const double units = flow_->own(symbol);
         if (!is_flat(units)) {
-            state().left.push_back(
-                {.mark = state().mark, .symbol = symbol, .units = units, .guards = guards ? *guards : Guards()});
+            state().left.push_back({.mark = state().mark,
+                                    .symbol = symbol,
+                                    .units = units,
+                                    .guards = guards ? *guards : Guards()});
         }
     }
     state().guards = std::exchange(state().users_guards, {});

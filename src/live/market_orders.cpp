@@ -117,7 +117,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
             keep_guarded(*flow_, symbol);
             return placed;
         }
-    } else if (state().run && is_flat(target) && !is_flat(position(symbol).units)) {
+    } else if (state().run && is_flat(target) && !is_flat(held) && !is_flat(position(symbol).units)) {
         // There is nothing to send, but whoever wants to be out is told that he is.
         state().orders.push_back({.symbol = symbol,
                                   .side = held > 0.0 ? Side::sell : Side::buy,

@@ -15,6 +15,7 @@ constexpr std::int64_t kClockError = 60'000;  // what the times in client ids an
 constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
 constexpr std::int64_t kLateBalance = 5'000;  // how long a balance may lack what has traded
 constexpr std::int64_t kDoubt = 30'000;       // how long something has to be missing until it is taken for gone
+constexpr double kSameSize = 0.001;           // what an order of whole lots may differ by from what it closes
 constexpr double kNoticed = 0.001;            // the part of a position that can't be missing for a rounding
 constexpr int kReadings = 6;
 
@@ -499,6 +500,17 @@ Guards& OrderFlow::guards_behind(const LiveOrder& leg) {
     return state.left.back().guards;
 }
 
+// The part of a run's position that an order of another process closes. It is known by its size.
+OwnedPart* OrderFlow::closed_by(const LiveOrder& order) {
+    if (!state.run || order.kind == OrderKind::limit) return nullptr;
+    const auto is_it = [&](const OwnedPart& part) {
+        return part.symbol == order.symbol && !part.guards.is_empty() &&
+               std::fabs(toward(order.side, -part.units) - order.units) <= kSameSize * order.units;
+    };
+    const auto part = std::ranges::find_if(state.run->parts, is_it);
+    return part == state.run->parts.end() ? nullptr : &*part;
+}
+
 Answer<void> OrderFlow::recover() {
     if (!recovery_) return {};
     if (const std::int64_t left = recovery_->not_before - venue_->now(); left > 0) {
@@ -517,6 +529,10 @@ Answer<void> OrderFlow::recover() {
     for (LiveOrder& order : *found) {
         order.id = state.next_id.take();
         if (order.take_profit) order.take_profit_id = state.next_id.take();
+        if (OwnedPart* part = closed_by(order)) {
+            order.id = part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
+            part->units += toward(order.side, order.traded.units);
+        }
         order.asked = order.units;
         order.is_known = true;
         order.is_of_run = state.run.has_value();

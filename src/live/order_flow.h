@@ -82,6 +82,7 @@ private:
 
     LiveOrder* find(const std::string& client_id);
     Guards& guards_behind(const LiveOrder& leg);
+    OwnedPart* closed_by(const LiveOrder& order);
     std::string new_client_id(const std::string& mark);
 
     std::unique_ptr<VenueBackend> venue_;

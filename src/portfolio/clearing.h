@@ -37,7 +37,8 @@ struct ChildRejection {
     Rejection rejection;
 };
 
-inline constexpr std::uint64_t kNobody = std::numeric_limits<std::uint64_t>::max();  // in place of a child's row
+inline constexpr std::uint64_t kNobody =
+    std::numeric_limits<std::uint64_t>::max();  // in place of a child's row
 
 struct Clearing {
     std::vector<Ledger> ledgers;  // one for each child, as the next two

@@ -213,6 +213,16 @@ double closed(GuardedPart& part, double held, const Fill& fill) {
     return toward(fill.side, is_out ? most : std::fmin(fill.units, most));
 }
 
+// Whether the price is beyond a trigger of a child, so that the account closes its part at once.
+bool is_reached(const Clearing& clearing, std::size_t row, const Symbol& symbol) {
+    const ExitLevels* levels = clearing.triggers[row].find(symbol);
+    if (!levels) return false;
+    const double way = clearing.ledgers[row].position(symbol) < 0.0 ? -1.0 : 1.0,
+                 price = clearing.marks(symbol);
+    return (levels->stop && way * (price - *levels->stop) <= 0.0) ||
+           (levels->take_profit && way * (price - *levels->take_profit) >= 0.0);
+}
+
 // An order that closes parts of the position, though nobody remembers whose: a process has died since it was placed. The
 // price has reached the triggers one after another.
 Moves reached_by(Clearing& clearing, const Fill& fill) {
@@ -317,8 +327,11 @@ std::vector<FillShare> Clearing::claim_strays() {
         Moves parts;
         for (std::size_t row = 0; row < ledgers.size(); ++row) {
             const Request* request = requests[row].find(symbol);
-            const double asked = request ? request->target - ledgers[row].position(symbol) : 0.0;
-            if (asked * units > 0.0) parts.push_back({row, asked, request->id});
+            const double held = ledgers[row].position(symbol);
+            const double asked = request                          ? request->target - held
+                                 : is_reached(*this, row, symbol) ? -held
+                                                                  : 0.0;
+            if (asked * units > 0.0) parts.push_back({row, asked, request ? request->id : next_id.take()});
         }
         const double whole = sum(parts);
         if (parts.empty()) continue;

@@ -34,9 +34,12 @@ void Clearing::submit_triggers(Wallet& account) {
 
     resting.clear();
     for (const Symbol& symbol : guarded) {
-        resting.push_back({symbol, kNobody, unclaimed.position(symbol)});
+        const double* nobodys = told_to_hold.find(symbol);  // what else is unclaimed is about to go
+        resting.push_back({symbol, kNobody, nobodys ? *nobodys : 0.0});
         const Flow* flow = waiting.find(symbol);
-        const auto waits_for = [&](std::size_t row) { return flow && flow->stands ? flow->delta_of(row) : 0.0; };
+        const auto waits_for = [&](std::size_t row) {
+            return flow && flow->stands ? flow->delta_of(row) : 0.0;
+        };
         for (const bool waits : {false, true}) {
             for (std::size_t row = 0; row < ledgers.size(); ++row) {
                 const double units = position(row, symbol) + waits_for(row);

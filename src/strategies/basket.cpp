@@ -82,7 +82,8 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     Position& position = *member->position;
     if (!side) {
         if (is_flat(position.size) ? !position.is_opening : !member->is_judged()) {
-            if (member->is_judged()) std::ranges::for_each(kSides, [&](Side of) { account.stay_out(*symbol, of); });
+            if (member->is_judged())
+                std::ranges::for_each(kSides, [&](Side of) { account.stay_out(*symbol, of); });
             return;
         }
         position.is_opening.reset();

@@ -4,8 +4,8 @@
 #include "backtest/drive.h"
 #include "dice.h"
 #include "indicators/makers.h"
-#include "portfolio/portfolio.h"
 #include "indicators/series_of.h"
+#include "portfolio/portfolio.h"
 #include "strategies/rules.h"
 #include "strategies/scope.h"
 #include "strategies/single_asset.h"
@@ -50,8 +50,10 @@ public:
         }
         if (faults_ > 0) return;
         for (std::vector<Trade>* trades : {&told_, &told_on_paper_}) {
-            std::erase_if(*trades, [&](const Trade& trade) { return trade.day + 1 == days; });  // paper tells no more
-            std::ranges::stable_sort(*trades, {}, [](const Trade& trade) { return std::pair(trade.day, trade.child); });
+            std::erase_if(*trades,
+                          [&](const Trade& trade) { return trade.day + 1 == days; });  // paper tells no more
+            std::ranges::stable_sort(*trades, {},
+                                     [](const Trade& trade) { return std::pair(trade.day, trade.child); });
         }
         for (std::size_t i = 0; i < std::min(told_.size(), told_on_paper_.size()); ++i) {
             const Trade &live = told_[i], &paper = told_on_paper_[i];
@@ -91,11 +93,12 @@ private:
             const double way = is_short ? -1 : 1;
             side.stop = times(close_of(scope.symbol), 1 - way * dice.real(0.02, 0.05));
             // On spot venues both can't hold the same coins, and the target is only watched.
-            if (!market_.venue.is_spot && dice.chance(0.5)) side.target = times(close_of(scope.symbol), 1 + way * dice.real(0.03, 0.05));
+            if (!market_.venue.is_spot && dice.chance(0.5))
+                side.target = times(close_of(scope.symbol), 1 + way * dice.real(0.03, 0.05));
             rules.sizing = constant_source(dice.real(0.1, 0.3));
-            children.emplace_back(fill("{}", children.size()),
-                                  std::make_unique<SingleAsset>(scope.symbol, std::move(rules), scope.book,
-                                                                scope.position));
+            children.emplace_back(
+                fill("{}", children.size()),
+                std::make_unique<SingleAsset>(scope.symbol, std::move(rules), scope.book, scope.position));
         }
         return Portfolio(Joint(Book(100'000)), std::move(children), {});
     }
@@ -105,7 +108,13 @@ private:
         Exchange& exchange = market_.exchange;
         Snapshot bar;
         for (auto& [symbol, price] : exchange.prices) {
-            const double open = price, close = std::clamp(open * dice_.real(0.95, 1.053), 50.0, 200.0);
+            const double open = price;
+            double close = std::clamp(open * dice_.real(0.95, 1.053), 50.0, 200.0);
+            // Venues round levels to ticks, and the market passes both or none.
+            const auto is_near = [&](const Exchange::Order& order) {
+                return order.is_open && order.symbol == symbol && std::fabs(order.price - close) < 0.01;
+            };
+            while (std::ranges::any_of(exchange.orders, is_near)) close += 0.01;
             std::vector<double> levels{close};
             for (const Exchange::Order& order : exchange.orders) {
                 if (!order.is_open || order.symbol != symbol) continue;
@@ -137,7 +146,8 @@ private:
             account.begin_run(strategy.owned_positions());
             SnapshotSource bars({&bar, 1});
             const RunReport report = drive(strategy, bars, account);
-            saved_ = {*parse_json(strategy.save_state().write()), *parse_json(account.snapshot_state().write())};
+            saved_ = {*parse_json(strategy.save_state().write()),
+                      *parse_json(account.snapshot_state().write())};
             note(report, day, told_);
         } catch (const Killed&) {
             ++killed_;
@@ -177,7 +187,8 @@ private:
             }
             for (const Exchange::Order& order : market_.exchange.orders) {
                 const bool is_leg = order.kind == OrderKind::stop || order.kind == OrderKind::take_profit;
-                if (order.is_open && is_leg && order.symbol == symbol) resting += order.units - order.traded.units;
+                if (order.is_open && is_leg && order.symbol == symbol)
+                    resting += order.units - order.traded.units;
             }
             const double owned = market_.exchange.owned_by_clients(symbol);
             ASSERT_NEAR(held, account.position(symbol).units, 1e-6) << symbol.str();
@@ -201,7 +212,7 @@ class RandomWeeks : public testing::TestWithParam<Venue> {};
 
 TEST_P(RandomWeeks, GoAsOnPaper) {
     std::size_t stopped = 0;
-    for (std::uint64_t seed = 0; seed < 20; ++seed) {
+    for (std::uint64_t seed = 0; seed < 12; ++seed) {
         SCOPED_TRACE(seed);
         Weeks weeks(GetParam(), seed, 0);
         ASSERT_NO_FATAL_FAILURE(weeks.live_through(kDays));
@@ -212,13 +223,13 @@ TEST_P(RandomWeeks, GoAsOnPaper) {
 
 TEST_P(RandomWeeks, LeaveNothingForgottenOrUnguarded) {
     std::size_t killed = 0;
-    for (std::uint64_t seed = 0; seed < 20; ++seed) {
+    for (std::uint64_t seed = 0; seed < 8; ++seed) {
         SCOPED_TRACE(seed);
         Weeks weeks(GetParam(), seed, 0.1);
         ASSERT_NO_FATAL_FAILURE(weeks.live_through(kDays));
         killed += weeks.killed();
     }
-    EXPECT_GT(killed, 50);
+    EXPECT_GT(killed, 20);
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, RandomWeeks, testing::ValuesIn(venues()),

@@ -297,8 +297,9 @@ TEST(Portfolio, IsBroughtBackFromOutside) {
 
 // A paper account has one stop and one take-profit on a symbol, for what its user holds once the run has ended.
 TEST(Portfolio, LeavesTheTriggersThatThePriceReachesFirst) {
-    for (const auto& [price, expected] :
-         {std::pair(85, "sell 20 BTC at 85, stop 0"), {79, "sell 20 BTC at 79, stop 0"}, {135, "sell 20 BTC at 135, take_profit 0"}}) {
+    for (const auto& [price, expected] : {std::pair(85, "sell 20 BTC at 85, stop 0"),
+                                          {79, "sell 20 BTC at 79, stop 0"},
+                                          {135, "sell 20 BTC at 135, take_profit 0"}}) {
         Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
                                             {.name = "b", .enter_long = "10", .stop = 90, .target = 140},
                                             {.name = "c", .enter_long = "10", .stop = 90, .target = 130}});
@@ -583,7 +584,8 @@ TEST(Portfolio, RefusesTheStateOfAnother) {
         {R"({"inner":{"ledgers":[{"positions":{}}]}})", "inner > ledgers: missing field `cash`"},
         {R"({"inner":{"ledgers":[{"cash":1,"positions":{}}]}})",
          "inner > the state is not one of these 2 children"},
-        {R"({"inner":{"resting":[{"symbol":"BTC","owner":2,"units":1}]}})", "inner > the state is not one of these 2 children"},
+        {R"({"inner":{"resting":[{"symbol":"BTC","owner":2,"units":1}]}})",
+         "inner > the state is not one of these 2 children"},
         {R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[2,1,0]],"market_delta":1}}}})",
          "inner > the state is not one of these 2 children"},
         {R"({"inner":{"owners":{"5x":0}}})", "inner > owners: invalid value: string \"5x\", expected u64"},
