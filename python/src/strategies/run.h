@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "evaluation/outcome_doubts.h"
 #include "evaluation/run_document.h"
 #include "python/src/feed/input.h"
 #include "python/src/toolkit/interrupt.h"
@@ -17,8 +18,9 @@ using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
 // whatever is wrong with them is told before anything else. The market says what they carry.
 //
 // What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the
-// run until the call ends, in whichever way.
-Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build);
+// run until the call ends, in whichever way. The closes are those of a frame, whose market is one bar.
+Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build,
+        const Closes* of_frame = nullptr);
 
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
@@ -49,7 +51,7 @@ std::function<void(const Strategy&)> warning_of_doubts(const Market& market, con
 // A Python wallet for the time of a run over so many bars.
 class RunAccount {
 public:
-    RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last = nullptr);
+    RunAccount(PyObject* wallet, const Market& market, std::size_t bars, const Snapshot* last = nullptr);
     ~RunAccount() { (*wallet_).end_run(); }
     Wallet& operator*() const { return *wallet_; }
     const LentWallet& wallet() const { return wallet_; }
@@ -57,13 +59,14 @@ public:
     // Gives the report of drive(options). Its caller is warned of what he may not have meant. A run that begins with next
     // to nothing is told why: by a warning, too, or in a note of its refusal where nothing at all is left for it.
     RunReport explaining(const Market& market,
-                         const std::function<RunReport(const DriveOptions& options)>& drive) const;
+                         const std::function<RunReport(const DriveOptions& options)>& drive,
+                         const Closes* of_frame = nullptr) const;
 
 private:
     void warn_of_rest() const;
 
     LentWallet wallet_;
-    std::vector<Units> positions_;  // of the account when the run began
+    std::vector<Units> positions_;  // of the account when the run began, also where it has no price for them yet
     std::string held_;              // what keeps nearly all of the account from the run, if anything does
 };
 

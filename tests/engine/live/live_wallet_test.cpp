@@ -95,14 +95,14 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     const Json state = *parse_json(wallet.snapshot_state().write());
     EXPECT_FALSE(state.write().contains("secret"));
 
-    exchange.prices[coin] = 85;
+    exchange.prices[coin] = 86;
     exchange.trade_on();
     market.network.pass(24 * 3'600'000);
     wallet = market.open();
     ASSERT_TRUE(wallet.restore_state(state));
     const Units owned[] = {{coin, 2}};
     wallet.begin_run(owned);
-    EXPECT_EQ(told(wallet.advance(market.bars())), fill("sell 2 {} at 85, stop 1", coin.str()));
+    EXPECT_EQ(told(wallet.advance(market.bars())), fill("sell 2 {} at 86, stop 1", coin.str()));
     EXPECT_EQ(wallet.position(coin).units, 0);
     wallet.close(coin);
     EXPECT_EQ(sent(), 2);
@@ -279,6 +279,8 @@ TEST_P(LiveWallets, TradeOnWhereAnInstrumentIsGone) {
         wallet.begin_run({});
         feed(100);
         EXPECT_TRUE(fills.contains(fill("buy 2 {} at 100", coin.str()))) << fills;
+        EXPECT_FALSE(wallet.set_position({gone, 2}));
+        EXPECT_TRUE(wallet.errors().back().ends_with(" for " + gone.str())) << wallet.errors().back();
         EXPECT_TRUE(wallet.set_position({coin, 3}));
         EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
         EXPECT_EQ(resting(), "sell 3 stop at 90");
@@ -735,6 +737,24 @@ TEST_P(LiveWallets, GuardNoShortByTheStopOfALong) {
     EXPECT_EQ(resting(), "");
 }
 
+// Where it is a limit order, it rests on above the market, and the position falls with that.
+TEST_P(LiveWallets, LeaveWhereAPriceHasJumpedOverAStop) {
+    for (const bool takes_profit : {false, true}) {
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        if (takes_profit) wallet.set_take_profit(coin, 120, Size::position_fraction(1.0));
+        feed(100);
+        feed(80);
+        if (fills.empty()) feed(79);
+        EXPECT_TRUE(fills.starts_with("sell 2 ") && fills.contains("stop")) << fills;
+        EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+        EXPECT_EQ(resting(), "");
+        wallet.end_run();
+    }
+}
+
 // Yesterday's close may be beyond a stop that the market has not reached.
 TEST_P(LiveWallets, LeaveByThePriceOfTheVenueAndNotByOneThatWasFed) {
     feed(100);
@@ -863,6 +883,19 @@ TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds
     EXPECT_EQ(market.open().refresh_account().error().text,
               "http 200: EAPI:Invalid nonce — another program uses this API key: give each its own");
+}
+
+TEST(KrakenAccounts, TellHowToGoOnWithANewKey) {
+    Marketplace market(venues()[1]);
+    LiveWallet wallet = market.open();
+    ASSERT_TRUE(wallet.refresh_account());
+    Json::Object state = *wallet.snapshot_state().object();
+    state["owner"] = "key of yesterday";
+    const Status restored = wallet.restore_state(state);
+    ASSERT_FALSE(restored);
+    EXPECT_TRUE(restored.error().text().ends_with("with a new API key, set the state's `owner` to \"\""));
+    state["owner"] = "";
+    EXPECT_TRUE(wallet.restore_state(state));
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, LiveWallets, testing::ValuesIn(venues()),
