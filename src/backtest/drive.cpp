@@ -12,6 +12,7 @@ class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
         : strategy_(strategy), account_(account), bars_(bars), options_(options) {
+        if (!options.trades) account.only_watch();
         report_.initial_equity = account.equity();
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
@@ -89,7 +90,7 @@ private:
     }
 
     // Whether a strategy that does not trade is asked what it wants to be out of.
-    bool is_to_leave() const { return is_remembered_ && !account_.positions().empty(); }
+    bool is_to_leave() { return !options_.trades && account_.only_watch(); }
 
     std::uint64_t bar_number() const { return report_.equity_curve.size(); }
 
@@ -158,7 +159,6 @@ private:
     const std::size_t bars_;
     const DriveOptions& options_;
     PositionOwners* const owners_ = strategy_.owners();
-    const bool is_remembered_ = !options_.trades && account_.only_watch();
     SymbolBars symbol_bars_;
     bool has_bar_ = false;        // the strategy, on the current one
     std::size_t quiet_bars_ = 0;  // to come, which pass the account by

@@ -64,7 +64,7 @@ public:
     void send_orders() override;
     bool is_waiting(OrderId order) const override;
     void stay_out(const Symbol& symbol, Side of_entry) override;
-    bool only_watch() override { return is_watching_ = state().run.has_value(); }
+    bool only_watch() override;
 
     // What the account tracks. The state of another kind of account is none, and ignored.
     Json snapshot_state() const override;

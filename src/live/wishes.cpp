@@ -52,6 +52,12 @@ bool LiveWallet::leaves(const Symbol& symbol, const Wish& wish) const {
            only_shrinks(flow_->own(symbol), toward(wish.side, std::fabs(wish.size.number)));
 }
 
+// Whoever holds nothing and waits for nothing has nothing to leave.
+bool LiveWallet::only_watch() {
+    is_watching_ = state().run.has_value();
+    return is_watching_ && (!positions().empty() || !state().wishes.empty());
+}
+
 // Of what a strategy asks for on a bar on which it does not trade: what it would have left. The next call that trades does.
 void LiveWallet::remember(const Symbol& symbol, Wish wish) {
     const double held = flow_->own(symbol);
