@@ -257,6 +257,47 @@ TEST_P(Parity, OfBarsThatWereMissed) {
     }
 }
 
+// What the market had no more for is sold as soon as it has.
+TEST_P(Parity, OfAnExitThatFillsInParts) {
+    Marketplace market(GetParam());
+    const Symbol symbol = market.symbol(0);
+    SingleAssetRules rules;
+    rules.longs().enter = signal("10");
+    rules.longs().exit = signal("010");
+    rules.sizing = source({0.005});
+    SingleAsset strategy(symbol, rules, Joint(Book(100'000)));
+    LiveWallet account = market.open();
+    account.begin_run({});
+    double told = 0;
+    for (const double parts : {0, 1, 0}) {
+        market.exchange.parts = parts;
+        Walk bar(market, {100});
+        for (const BarFill& fill : drive(strategy, bar, account).fills) told += fill.fill.signed_units();
+        for (Exchange::Order& order : market.exchange.orders) order.is_open = false;
+    }
+    EXPECT_NEAR(market.exchange.positions[symbol], 0, 1e-9);
+    EXPECT_NEAR(told, 0, 1e-9);
+}
+
+TEST_P(Parity, OfWhatWasNotTraded) {
+    Marketplace market(GetParam());
+    market.exchange.parts = 0;
+    SingleAssetRules rules;
+    rules.longs().enter = signal("110");
+    rules.sizing = source({1e-9, 0.005});
+    SingleAsset strategy(market.symbol(0), rules, Joint(Book(100'000)));
+    LiveWallet account = market.open();
+    account.begin_run({});
+    const auto refused_on = [&](double faults, const Closeout& closeout) {
+        market.network.faults = faults;
+        Walk bar(market, {100});
+        return drive(strategy, bar, account, {.closeout = closeout}).rejections.size();
+    };
+    EXPECT_EQ(refused_on(0, {}), 1) << "below the venue's least amount";
+    EXPECT_EQ(refused_on(0, {}), 0);
+    EXPECT_EQ(refused_on(1, {.flattens = true}), 1) << "which did not get through";
+}
+
 INSTANTIATE_TEST_SUITE_P(Venues, Parity, testing::ValuesIn(venues()),
                          [](const auto& venue) { return venue.param.name; });
 
