@@ -30,7 +30,8 @@ def test_every_row_is_what_its_run_alone_would_be():
     sweep = optimize(CROSSING, BARS, grid=GRID, best_by="sharpe")
     assert sweep.columns == ["FAST", "SLOW"]
     assert len(sweep) == 12 and sweep[0] is sweep.best and list(sweep) == sweep.rows
-    assert repr(sweep) == "Sweep(rows=12, columns=2)" and repr(sweep[0]) == "SweepRow(axes=2, metrics=68)"
+    assert repr(sweep) == "Sweep(rows=12, columns=2)"
+    assert repr(sweep[0]) == f"SweepRow(axes=2, metrics={len(sweep.metric_columns)})"
     sharpes = [row.metrics["risk_adjusted.sharpe"] for row in sweep]
     assert sharpes == sorted(sharpes, reverse=True)
     for row in sweep:
@@ -108,6 +109,14 @@ def test_windows_are_judged_one_by_one():
     assert row.metrics_windowed[0].keys() == {"returns", "risk_adjusted"}
     assert row.metrics == {"returns.total_pct": pytest.approx(sum(totals) / len(totals))}
     assert sweep.metric_columns == [("returns.total_pct", "returns.total_pct")]
+
+
+def test_windows_without_a_trade_have_the_same_sections():
+    quiet = [BARS[0]] * 60 + BARS
+    sweep = optimize(CROSSING, quiet, grid=GRID, best_by="sharpe", windowed=60, metric_names=["win_rate_pct"])
+    first, *others = sweep.best.metrics_windowed
+    assert first == {"risk_adjusted": {}, "trades": {}}
+    assert all(window.keys() == first.keys() for window in others)
 
 
 def test_one_lucky_window_makes_nobody_the_best():

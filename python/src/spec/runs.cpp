@@ -2,6 +2,7 @@
 #include "python/src/spec/runs.h"
 
 #include "evaluation/significance.h"
+#include "evaluation/year_doubts.h"
 #include "metrics/windows.h"
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
@@ -20,7 +21,7 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 RunReport report_of(const StrategySpec& spec, const Market& market, const RunAccount& account) {
     const auto& [document, written] = spec;
     value_or_spec_error(check_symbols(document, market), written);
-    value_or_spec_error(expect_series(document.series(), market.bars()), written);
+    value_or_spec_error(expect_series("document", document.series(), market.bars()), written);
     return account.explaining(market, [&](const DriveOptions& options) {
         SnapshotSource bars(market.bars());
         Result<RunReport> report = interruptibly(bars, [&](BarSource& watched) {
@@ -84,6 +85,7 @@ Ref evaluate(const StrategySpec& spec, Arguments& arguments) {
     PyObject* sequence = arguments.take_object();
     const Wanted wanted = take_wanted(arguments, spec.written);
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
+    warn_each(doubts_about_year(snapshots, wanted.metrics.bars_per_year));
     const Market market(snapshots);
     const RunAccount account = account_for(wallet, market);
     const RunReport report = report_of(spec, market, account);
@@ -131,8 +133,9 @@ Functions run_methods() {
             "chance. The strategy then also trades on markets whose bars come in another order, on accounts with the\n"
             "settings of `wallet` but free of costs: that makes the test stricter. It takes as long as all those runs,\n"
             "and `wallet` has traded before it begins, also where Ctrl-C ends it.\n\n"
-            "Blocks of about ten bars stay together there, and a rule that looks back fewer bars earns as much within\n"
-            "them as before. For its p-value it wants `MonteCarloConfig(scheme=\"iid\")`.")};
+            "Blocks of about ten bars stay together there, and a rule earns within them as before. So for the p-value\n"
+            "nearly any rule does better with `MonteCarloConfig(scheme=\"iid\")`, and one that reads a column needs it.\n"
+            "It is careful with rules that only buy: only very good timing stands out where prices rise anyway.")};
 }
 
 }  // namespace torvex::python
