@@ -24,7 +24,8 @@ private:
     void* const handle_;
 };
 
-// Held while a library works that cleans up after itself as the process ends: a thread that was still in it would crash.
+// Held while a library works that has a state of its own. The process doesn't fork meanwhile. As it ends the library cleans
+// up, and a thread that was still in it would crash.
 class LibraryCall {
 public:
     LibraryCall();

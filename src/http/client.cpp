@@ -4,18 +4,24 @@
 #include <pthread.h>
 #include <vector>
 
+#include "base/process.h"
 #include "http/libcurl.h"
 
 namespace torvex::http {
 namespace {
 
 // A forked process must not touch the connections that it inherits, for they are its parent's. It leaves behind
-// what is in the pools, and starts with empty ones. The lock is that of all pools: none is half changed when a
-// process forks.
-std::mutex pools;
+// what is in the pools, and starts with empty ones.
 int forks = 0;  // between this process and the first
-[[maybe_unused]] const int watched =
-    pthread_atfork([] { pools.lock(); }, [] { pools.unlock(); }, [] { ++forks, pools.unlock(); });
+[[maybe_unused]] const int watched = pthread_atfork(nullptr, nullptr, [] { ++forks; });
+
+// Held by who uses a pool, whichever.
+class PoolLock {
+    NoFork whole_;
+    std::lock_guard<std::mutex> lock_{pools};
+
+    static inline std::mutex pools;
+};
 
 }  // namespace
 
@@ -30,7 +36,7 @@ struct Client::Pool {
         return idle;
     }
     ~Pool() {
-        const std::lock_guard lock(pools);
+        const PoolLock lock;
         for (void* connections : own()) Libcurl::get()->multi_cleanup(connections);
     }
 };
@@ -41,7 +47,7 @@ const Settings& Client::settings() const { return pool_->settings; }
 
 void* Client::borrow() const {
     const Libcurl* curl = Libcurl::get();
-    const std::lock_guard lock(pools);
+    const PoolLock lock;
     std::vector<void*>& idle = pool_->own();
     if (idle.empty()) return curl ? curl->multi_init() : nullptr;
     void* connections = idle.back();
@@ -50,7 +56,7 @@ void* Client::borrow() const {
 }
 
 void Client::give_back(void* connections) const {
-    const std::lock_guard lock(pools);
+    const PoolLock lock;
     pool_->own().push_back(connections);
 }
 

@@ -68,7 +68,8 @@ void add_legs(const OrderFlow& flow, Legs& legs, const LeftPosition& position, c
 Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGrid& grid) {
     double free = flow.own(symbol);
     if (flow.venue().traits().is_spot) {
-        free = std::clamp(flow.held(symbol), 0.0, free);  // coins can leave an account without a trade
+        // Coins can leave an account without a trade.
+        free = std::clamp(flow.held(symbol) - flow.missing(symbol), 0.0, free);
         for (const LiveOrder& order : flow.state.orders) {
             const bool sells =
                 order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
@@ -145,6 +146,8 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     }
     const Answer<InstrumentGrid> grid = flow.venue().grid(symbol);
     if (!grid) return std::unexpected(grid.error());
+    // What may be there still is guarded as it was.
+    if (!is_flat(flow.missing(symbol)) && std::ranges::any_of(flow.state.orders, is_resting_leg)) return {};
 
     Legs wanted;
     bool has_looked = false;  // at the price

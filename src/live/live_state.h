@@ -69,6 +69,7 @@ struct LeftPosition {
 struct LiveRun {
     Ledger own{};              // what the run owns, as far as its strategy was told
     double others_cash = 0.0;  // the part of the account's cash that is not the run's
+    double drawn = 0.0;        // what is not there of its own cash, because its user has taken it
     // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
     // takes it along.
     SymbolTable<double> remainders{};
@@ -76,7 +77,7 @@ struct LiveRun {
     static constexpr const char* name = "struct LiveRun";
     static constexpr auto fields() {
         return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash),
-                          defaulted("remainders", &LiveRun::remainders)};
+                          defaulted("drawn", &LiveRun::drawn), defaulted("remainders", &LiveRun::remainders)};
     }
 };
 
@@ -91,6 +92,14 @@ struct Times {
     void forget_before(std::int64_t time, auto is_needed) {
         std::erase_if(by_id, [&](const auto& entry) { return entry.second < time && !is_needed(entry.first); });
     }
+};
+
+// Units of assets.
+struct Amounts {
+    std::map<std::string, double> by_asset{};
+
+    Json save() const { return Json::Object(by_asset.begin(), by_asset.end()); }
+    Status load(const Json& saved) { return torvex::load(saved, by_asset); }
 };
 
 // Which of the account's executions have been seen: all before a time, and those of the ids.
@@ -118,6 +127,8 @@ struct LiveState {
     std::vector<LeftPosition> left{};    // by runs
     SymbolTable<double> marks{};         // the last prices that were fed
     std::optional<LiveRun> run{};        // that is on
+    Amounts held{};                      // of each asset, by the last reading and what has traded since
+    Times missing{};                     // the assets of which a reading has lacked some, and since when
     SeenFills seen{};
     Times own_ids{};                        // the venue's ids of our orders, and when they were last needed
     std::vector<VenueFill> others_fills{};  // that were seen, and nobody was told of
@@ -137,6 +148,8 @@ struct LiveState {
                           defaulted("left", &LiveState::left),
                           state("marks", &LiveState::marks),
                           state("run", &LiveState::run),
+                          defaulted("held", &LiveState::held),
+                          defaulted("missing", &LiveState::missing),
                           state("seen", &LiveState::seen),
                           state("own_ids", &LiveState::own_ids),
                           defaulted("others_fills", &LiveState::others_fills)};

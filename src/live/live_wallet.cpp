@@ -22,6 +22,7 @@ Units LiveWallet::position(const Symbol& symbol) const {
 Ledger LiveWallet::owned() const {
     if (state().run) {
         Ledger owned = state().run->own;
+        owned.cash -= state().run->drawn;
         for (const LiveOrder& order : state().orders) {
             const Traded part = order.untold();
             if (!flow_->is_own(order) || part.units <= 0.0) continue;
@@ -33,6 +34,11 @@ Ledger LiveWallet::owned() const {
     Ledger owned{flow_->account().cash};
     for (const auto& [symbol, units] : positions()) owned.positions[symbol].units = units;
     return owned;
+}
+
+double LiveWallet::funds() const {
+    const double free = flow_->account().funds;
+    return state().run && traits_.is_spot ? std::fmin(free, owned().cash) : free;
 }
 
 std::optional<double> LiveWallet::price(const Symbol& symbol) const {
@@ -62,7 +68,7 @@ std::vector<Units> LiveWallet::positions() const {
 
 double LiveWallet::equity() const {
     const auto price_of = [&](const Symbol& symbol) { return flow_->price_of(symbol); };
-    if (state().run) return state().run->own.equity(price_of);
+    if (state().run) return state().run->own.equity(price_of) - state().run->drawn;
     const auto value = [&](const Units& held) { return held.units * flow_->price_of(held.symbol); };
     return marked_sum(flow_->account().cash, positions() | std::views::transform(value));
 }
@@ -79,13 +85,19 @@ Answer<void> LiveWallet::refresh_account() {
     if (!read) return read;
     take_others_fills();
     if (!state().run) return {};
-    check_belief();
-    // Funding and interest reach the run here. What it was not told of has not moved its cash yet.
-    double cash = flow_->account().cash - state().run->others_cash;
+    drop_what_is_gone();
+    // What the run was not told of has not moved its cash yet.
+    double cash = flow_->account().cash;
     for (const LiveOrder& order : state().orders) {
         if (flow_->is_own(order)) cash += toward(order.side, order.untold().cost) + order.untold().fee;
     }
-    state().run->own.cash = cash;
+    LiveRun& run = *state().run;
+    if (traits_.is_spot) {
+        // Its own orders alone move it. Its user may bring money and take it, as long as that is not the run's.
+        run.drawn = std::fmax(run.own.cash - (cash - std::fmin(run.others_cash, 0.0)), 0.0);
+    } else {
+        run.own.cash = cash - run.others_cash;  // with funding and interest
+    }
     return {};
 }
 
@@ -145,13 +157,12 @@ void LiveWallet::add(const VenueFill& fill, double units) {
                               .traded = {units, units * fill.price, fill.fee * units / fill.units}});
 }
 
-// A run that goes on believes in what it owned when it was saved. Coins may have left the account since, and what was
-// bought on paper has never been there. The run is told as of a sale, which brings it nothing.
-void LiveWallet::check_belief() {
-    const Belief belief = std::exchange(belief_, Belief::checked);
-    if (belief == Belief::checked) return;
+// Coins can leave an account without a trade, the venue may have closed a position, and what was bought on paper has never
+// been there. The run is told as of a sale, which brings it nothing.
+void LiveWallet::drop_what_is_gone() {
+    const bool has_nothing = std::exchange(is_from_paper_, false);
     for (const auto& [symbol, units] : owned().held()) {
-        const double held = belief == Belief::saved ? std::copysign(1.0, units) * flow_->held(symbol) : 0.0;
+        const double held = has_nothing ? 0.0 : std::copysign(1.0, units) * flow_->held(symbol);
         const double missing = std::fabs(units) - std::fmax(held, 0.0);
         const Answer<InstrumentGrid> grid = venue().grid(symbol);
         if (missing <= 0.0 || is_flat(grid ? grid->lots(missing) : missing)) continue;
@@ -160,7 +171,9 @@ void LiveWallet::check_belief() {
                            missing, symbol.str(), units),
                       LiveError::Sense::refused});
         const Side side = units > 0.0 ? Side::sell : Side::buy;
-        add({.symbol = symbol, .side = side, .units = missing, .price = flow_->price_of(symbol)}, missing);
+        const double price = flow_->price_of(symbol);
+        add({.symbol = symbol, .side = side, .units = missing, .price = price}, missing);
+        if (traits_.is_spot) state().run->own.cash -= missing * price;
     }
 }
 
@@ -265,7 +278,7 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
     run.own.cash = flow_->account().cash - run.others_cash;
     for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
     if (!owned.empty()) {  // though no order of this account has filled it
-        belief_ = Belief::unfounded;
+        is_from_paper_ = true;
         is_read_ = false;
     }
     state().run = std::move(run);
@@ -277,7 +290,7 @@ void LiveWallet::end_run() {
     gathering_.reset();
     if (!state().run) return;
     state().wishes.clear();
-    belief_ = Belief::checked;
+    is_from_paper_ = false;
     std::set<Symbol> symbols;
     for (const Units& held : state().run->own.held()) symbols.insert(held.symbol);
     for (const LiveOrder& order : state().orders) {
@@ -305,7 +318,6 @@ Status LiveWallet::restore_state(const Json& saved) {
     if (Status own = flow_->check_owner(state); !own) return own;
     flow_->restore(std::move(state));
     is_read_ = false;
-    belief_ = Belief::saved;
     return {};
 }
 

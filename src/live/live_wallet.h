@@ -21,7 +21,7 @@ public:
     explicit LiveWallet(std::unique_ptr<VenueBackend> venue);
 
     // --- the account ---
-    double funds() const override { return flow_->account().funds; }
+    double funds() const override;
     Units position(const Symbol& symbol) const override;
     std::optional<double> price(const Symbol& symbol) const override;
     double equity() const override;
@@ -77,7 +77,7 @@ private:
     void take_others_fills();
     double lost_by(const VenueFill& fill, std::span<const VenueFill> later) const;
     void add(const VenueFill& fill, double units);
-    void check_belief();
+    void drop_what_is_gone();
 
     Ledger owned() const;  // what is own of all symbols
     double units_of(const Size& size, const Symbol& symbol, double price) const;
@@ -115,9 +115,8 @@ private:
     void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
 
     VenueTraits traits_;
-    std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
-    // What is known of the positions that a run has brought along.
-    enum class Belief { checked, saved, unfounded } belief_ = Belief::checked;
+    std::shared_ptr<OrderFlow> flow_;     // an account is one, however often the wallet is copied
+    bool is_from_paper_ = false;          // whether a run has brought positions along that were never here
     bool is_read_ = false;                // whether the last reading succeeded
     std::optional<Gathering> gathering_;  // of the orders that come together
     SymbolTable<double> targets_;         // that were asked for since the last bar

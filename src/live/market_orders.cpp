@@ -89,8 +89,16 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
 
     const bool shrinks = only_shrinks(held, target);
     double units = std::fabs(target - held);
+    const double missing = flow_->missing(symbol), there = flow_->held(symbol) - missing;
+    if (!is_flat(missing) && !shrinks) {
+        return decode_error(
+            fill("{} {} of the account can't be found: nothing is bought until that is looked for once more",
+                 missing, symbol.str()),
+            Sense::unclear);
+    }
     // The user may have sold some of it.
-    if (shrinks) units = std::fmin(units, std::fmax(std::copysign(1.0, held) * flow_->held(symbol), 0.0));
+    const double sellable = is_flat(there) ? missing : there;
+    if (shrinks) units = std::fmin(units, std::fmax(std::copysign(1.0, held) * sellable, 0.0));
     units = grid->lots(units);
     const double price = flow_->price_of(symbol);
     if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {

@@ -14,6 +14,8 @@ constexpr std::int64_t kPatience = 15'000;
 constexpr std::int64_t kClockError = 60'000;  // what the times in client ids and the venue's may differ by
 constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
 constexpr std::int64_t kLateBalance = 5'000;  // how long a balance may lack what has traded
+constexpr std::int64_t kDoubt = 30'000;       // how long something has to be missing until it is taken for gone
+constexpr double kNoticed = 0.001;            // the part of a position that can't be missing for a rounding
 constexpr int kReadings = 6;
 
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
@@ -63,6 +65,11 @@ OrderFlow::OrderFlow(std::unique_ptr<VenueBackend> venue) : venue_(std::move(ven
 double OrderFlow::held(const Symbol& symbol) const {
     const auto holding = account_.holdings.find(venue_->asset_of(symbol));
     return holding == account_.holdings.end() ? 0.0 : holding->second.units;
+}
+
+double OrderFlow::missing(const Symbol& symbol) const {
+    const auto holding = account_.holdings.find(venue_->asset_of(symbol));
+    return holding == account_.holdings.end() ? 0.0 : holding->second.missing;
 }
 
 double OrderFlow::own(const Symbol& symbol) const {
@@ -198,10 +205,20 @@ Answer<void> OrderFlow::follow(const std::function<bool(const LiveOrder&)>& is_a
     const auto is_asked = [&](const LiveOrder& order) { return is_open(order) && is_asked_for(order); };
     std::ranges::copy_if(state.orders, std::back_inserter(asked), is_asked);
     if (asked.empty()) return {};
-    const Answer<std::vector<OrderState>> states = venue_->look_up(asked);
+    const Answer<std::vector<Answer<OrderState>>> states = venue_->look_up(asked);
     if (!states) return std::unexpected(states.error());
-    for (std::size_t i = 0; i < asked.size(); ++i) learn(*find(asked[i].client_id), (*states)[i]);
-    return {};
+    Answer<void> told;
+    for (std::size_t i = 0; i < asked.size(); ++i) {
+        const Answer<OrderState>& state = (*states)[i];
+        if (state) {
+            learn(*find(asked[i].client_id), *state);
+        } else {
+            told = std::unexpected(LiveError{
+                fill("an order of {} can't be followed: {}", asked[i].symbol.str(), state.error().text),
+                Sense::refused});
+        }
+    }
+    return told;
 }
 
 void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
@@ -237,6 +254,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
 void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {
     const std::string asset = venue_->asset_of(symbol);
     account_.holdings[asset].units += units;
+    state.held.by_asset[asset] += units;
     traded_at_[asset] = std::max(traded_at_[asset], time);
 }
 
@@ -287,15 +305,63 @@ Answer<void> OrderFlow::read() {
         // An order tells under which ids it has traded, so the fills are read before it is asked.
         Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
         if (!fills) return std::unexpected(fills.error());
-        if (Answer<void> followed = follow(is_open); !followed) return followed;
+        const Answer<void> followed = follow(is_open);
+        if (!followed && followed.error().sense != Sense::refused) return followed;
         if (take_fills(std::move(*fills))) ++news_;
         if (news != news_) continue;
+        if (doubt_losses()) {  // and ask once more
+            venue_->wait(1000ms);
+            continue;
+        }
+        if (!followed) log.add(followed.error());  // of one order: the others go on
         read_at_ = venue_->now();
         // All orders until now are known, so the next process need not look for them.
         state.last_stamp = std::max(state.last_stamp, read_at_);
         return {};
     }
     return decode_error("the account trades too much to be read", Sense::unclear);
+}
+
+// What an answer lacks, though nobody has sold it, counts as it was until a later call finds it missing, too: venues give
+// wrong and late answers. Tells whether something has only now been found missing.
+bool OrderFlow::doubt_losses() {
+    bool is_news = false;
+    for (const auto& [asset, units] : state.held.by_asset) {
+        const double known = known_to_be_held(asset, units), way = std::copysign(1.0, known);
+        VenueHolding& told = account_.holdings[asset];
+        const double there = std::fmax(way * told.units, 0.0);
+        if (std::fabs(known) - there <= kNoticed * std::fabs(known)) {
+            state.missing.by_id.erase(asset);
+            continue;
+        }
+        const auto [since, is_new] = state.missing.by_id.emplace(asset, venue_->now());
+        is_news |= is_new;
+        if (venue_->now() - since->second >= kDoubt) {
+            state.missing.by_id.erase(since);
+            continue;
+        }
+        told.missing = known - told.units;
+        told.units = known;
+        if (!venue_->traits().is_spot) account_.cash -= told.missing * price_of(Symbol(asset));
+    }
+    if (is_news) return true;
+    state.held.by_asset.clear();
+    for (const auto& [asset, holding] : account_.holdings) state.held.by_asset[asset] = holding.units;
+    return false;
+}
+
+// During a run its user may take away what is his.
+double OrderFlow::known_to_be_held(const std::string& asset, double units) const {
+    if (!state.run) return units;
+    double own = 0.0;
+    for (const Units& held : state.run->own.held()) {
+        if (venue_->asset_of(held.symbol) == asset) own += held.units;
+    }
+    for (const LiveOrder& order : state.orders) {
+        if (is_own(order) && venue_->asset_of(order.symbol) == asset)
+            own += toward(order.side, order.untold().units);
+    }
+    return std::clamp(units, std::fmin(own, 0.0), std::fmax(own, 0.0));
 }
 
 // Balances are told late. They are asked for until they show what has just traded, or must have shown it.
@@ -395,6 +461,7 @@ void OrderFlow::restore(LiveState saved) {
             saved.others_fills.push_back(as_fill(order, order.traded, venue_->now()));
         }
         order.is_of_run = false;
+        saved.held.by_asset[venue_->asset_of(order.symbol)] += toward(order.side, order.traded.units);
         saved.orders.push_back(std::move(order));
     }
     for (LeftPosition& left : state.left) {

@@ -23,6 +23,7 @@ public:
     VenueBackend& venue() const { return *venue_; }
     const VenueAccount& account() const { return account_; }  // moved by our own trades until the next reading
     double held(const Symbol& symbol) const;
+    double missing(const Symbol& symbol) const;  // the part of it that the last answer lacked
 
     // --- whose it is: the run's during a run, and else the account's ---
     bool is_own(const LiveOrder& order) const { return order.is_of_run == state.run.has_value(); }
@@ -72,6 +73,8 @@ private:
     void learn(LiveOrder& order, const OrderState& now);
     void spend_guards(const LiveOrder& order, double units);
     void move(const Symbol& symbol, double units, std::int64_t time);
+    bool doubt_losses();
+    double known_to_be_held(const std::string& asset, double units) const;
     Answer<VenueAccount> fetch_account();
     Answer<void> recover();
     Answer<std::vector<VenueFill>> fetch_unseen_fills();

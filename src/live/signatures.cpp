@@ -139,6 +139,7 @@ Result<SigningKey> SigningKey::read(std::string_view written) {
     const auto refusal = [](std::string_view reason) {
         return refuse(fill("invalid EC private key: {}", reason));
     };
+    const LibraryCall call;
     if (!can_sign()) return refusal("this machine has no libcrypto.so.3");
     if (!pem.starts_with("-----BEGIN ")) return refusal("couldn't parse PEM: the text begins with no label");
     const Libcrypto& crypto = Libcrypto::get();

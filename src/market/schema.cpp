@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/error.h"
+#include "base/process.h"
 #include "base/text.h"
 
 namespace torvex {
@@ -52,6 +53,7 @@ std::size_t SchemaBuilder::add_found(std::string_view key, OverlayType type) {
 SchemaPtr SchemaBuilder::finish() && {
     static std::mutex lock;
     static auto& living = *new std::map<std::vector<Schema::Column>, std::weak_ptr<const Schema>>;
+    const NoFork whole;
     const std::lock_guard guard(lock);
     std::erase_if(living, [](const auto& schema) { return schema.second.expired(); });
     std::weak_ptr<const Schema>& known = living[open_.columns_];

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 
 #include "snapshot/symbol_index.h"
 
@@ -40,17 +39,18 @@ struct Snapshot::Body {
     }
 
 private:
+    // Threads that read the same bars seldom make it at the same time, and none waits: one of them may be missing in a
+    // process that was forked.
     const SymbolIndex& make_index() {
-        const std::lock_guard lock(making_);
-        const SymbolIndex* made = index_.load(std::memory_order_relaxed);
-        if (made) return *made;
-        made = entries.size() < kWide && !has_repeated_symbols(entries) ? &kNoIndex : new SymbolIndex(entries);
-        index_.store(made, std::memory_order_release);
-        return *made;
+        const bool needs_none = entries.size() < kWide && !has_repeated_symbols(entries);
+        const SymbolIndex* made = needs_none ? &kNoIndex : new SymbolIndex(entries);
+        const SymbolIndex* first = nullptr;
+        if (index_.compare_exchange_strong(first, made, std::memory_order_acq_rel)) return *made;
+        if (!needs_none) delete made;
+        return *first;
     }
 
     std::atomic<const SymbolIndex*> index_ = nullptr;
-    std::mutex making_;
 };
 
 Snapshot::Snapshot() : body_(std::make_shared<Body>()) {}

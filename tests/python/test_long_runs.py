@@ -113,6 +113,27 @@ def test_work_goes_on_where_the_system_gives_no_more_threads():
     assert run_script(script, preexec_fn=give_none, stdout=subprocess.PIPE).stdout == b"2 100\n"
 
 
+@pytest.mark.parametrize(
+    "work",
+    [
+        "long_runs.sleep(200)",
+        "long_runs.call_back(wait)",
+        "torvex.identity().update(Waits())",
+        "torvex.MultiAssetStrategy().long_on(Waits())",  # it is dropped at once
+        "torvex.MultiAssetStrategy().long_on(wait).run(torvex.PaperWallet(1000.0), days[:1])",
+    ],
+)
+def test_the_program_can_end_before_a_daemon_thread_has_the_lock_again(work):
+    script = f"""
+import long_runs
+def wait(*_, sleep=time.sleep): sleep(0.2)
+class Waits: __float__ = __call__ = __del__ = wait
+threading.Thread(target=lambda: {work}, daemon=True).start()
+time.sleep(0.05)
+"""
+    assert run_script(SLOW_TO_GO + RULE_AND_DAYS + script).returncode == 0
+
+
 def test_the_program_can_end_before_a_run_on_a_daemon_thread():
     script = """
 import long_runs, threading, time
@@ -122,3 +143,19 @@ last = SlowToGo()
 threading.Thread(target=long_runs.sleep, args=(150,), daemon=True).start()
 """
     assert run_script(script).returncode == 0
+
+
+def test_a_process_can_fork_while_another_thread_makes_the_first_request():
+    script = """
+import os, threading, time, torvex
+def ask():
+    try: torvex.Binance("http://127.0.0.1:9").tickers()
+    except torvex.FetchError: pass
+threading.Thread(target=ask).start()
+time.sleep(0.002)
+if (child := os.fork()) == 0:
+    ask()
+    os._exit(0)
+os.waitpid(child, 0)
+"""
+    run_script(script, check=True)  # or it waits for ever

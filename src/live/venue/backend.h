@@ -26,6 +26,7 @@ struct VenueTraits {
 struct VenueHolding {
     double units = 0.0;
     std::optional<double> price{};  // the venue's own, where it tells one
+    double missing = 0.0;  // the part of the units that the last answer lacked, though nobody has sold it
 };
 
 // The account, with what resting orders hold back. A swap counts as if it had been bought with cash, so that cash
@@ -78,9 +79,11 @@ public:
     virtual Answer<std::string> place(const LiveOrder& order) = 0;  // gives the venue's id
     virtual Answer<void> cancel(const LiveOrder& order) = 0;        // a success only says that it was asked for
 
-    // By their client ids. One answer for each order, or none at all.
-    virtual Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) = 0;
-    // The orders that may have traded or still rest, and whose client ids begin with the mark.
+    // By their client ids. One answer for each order, or none at all where the venue can't be asked. What it refuses to
+    // tell of one order says nothing about the others.
+    virtual Answer<std::vector<Answer<OrderState>>> look_up(std::span<const LiveOrder> orders) = 0;
+    // The orders since then that may have traded or still rest, and whose client ids begin with the mark. Those of
+    // instruments that the venue no longer has can be missing.
     virtual Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) = 0;
     virtual Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) = 0;
 

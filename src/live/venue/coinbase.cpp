@@ -228,8 +228,8 @@ Answer<void> CoinbaseBackend::cancel(const LiveOrder& order) {
     return refused(text_of(results->front()["failure_reason"]));
 }
 
-Answer<std::vector<OrderState>> CoinbaseBackend::look_up(std::span<const LiveOrder> orders) {
-    std::vector<OrderState> states;
+Answer<std::vector<Answer<OrderState>>> CoinbaseBackend::look_up(std::span<const LiveOrder> orders) {
+    std::vector<Answer<OrderState>> states;
     for (const LiveOrder& order : orders) {
         std::string id = order.venue_id;
         if (id.empty() && now() < order.expiry) {
@@ -244,18 +244,23 @@ Answer<std::vector<OrderState>> CoinbaseBackend::look_up(std::span<const LiveOrd
             const auto row = std::ranges::find(*rows, order.client_id,
                                                [](const Json& row) { return text_of(row["client_order_id"]); });
             if (row == rows->end()) {
-                states.emplace_back();
+                states.push_back(OrderState());
                 continue;
             }
             id = text_of((*row)["order_id"]);
         }
-        const Answer<Json> answer = get("/orders/historical/" + http::path_segment(id), {});
-        if (!answer) return std::unexpected(answer.error());
-        Answer<OrderState> state = read_state((*answer)["order"]);
-        if (!state) return std::unexpected(state.error());
-        states.push_back(std::move(*state));
+        Answer<OrderState> state = state_of(id);
+        if (!state && state.error().sense != Sense::refused) return std::unexpected(state.error());
+        states.push_back(std::move(state));
     }
     return states;
+}
+
+Answer<OrderState> CoinbaseBackend::state_of(const std::string& id) {
+    const Answer<Json> answer = get("/orders/historical/" + http::path_segment(id), {});
+    if (answer) return read_state((*answer)["order"]);
+    if (answer.error().code == "404") return OrderState();
+    return std::unexpected(answer.error());
 }
 
 Answer<std::vector<Json>> CoinbaseBackend::list_orders(Query query, std::int64_t since) {

@@ -23,7 +23,7 @@ public:
     Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
-    Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;
+    Answer<std::vector<Answer<OrderState>>> look_up(std::span<const LiveOrder> orders) override;
     Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) override;
     Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) override;
 
@@ -34,6 +34,7 @@ private:
                                  std::int64_t expiry = 0) const;
     Answer<Json> get(const std::string& path, const Query& query);
     Answer<Json> post(const std::string& path, const Json& body, std::int64_t expiry = 0);
+    Answer<OrderState> state_of(const std::string& id);
     Answer<std::vector<Json>> list_orders(Query query, std::int64_t since);
 
     Answer<Json> unwrap(int status, const Json& answer) const override;

@@ -244,31 +244,42 @@ Answer<void> KrakenBackend::cancel(const LiveOrder& order) {
     return {};
 }
 
-Answer<std::vector<OrderState>> KrakenBackend::look_up(std::span<const LiveOrder> orders) {
-    std::vector<OrderState> states(orders.size());
-    std::map<std::string, std::size_t> known;
-    for (std::size_t i = 0; i < orders.size(); ++i) {
-        if (!orders[i].venue_id.empty()) {
-            known[orders[i].venue_id] = i;
-            continue;
-        }
-        Answer<OrderState> state = find_order(orders[i].client_id);
-        if (!state) return std::unexpected(state.error());
-        states[i] = std::move(*state);
+Answer<std::vector<Answer<OrderState>>> KrakenBackend::look_up(std::span<const LiveOrder> orders) {
+    std::vector<std::string> ids;
+    for (const LiveOrder& order : orders) {
+        if (!order.venue_id.empty()) ids.push_back(order.venue_id);
     }
-    for (auto next = known.begin(); next != known.end();) {
-        std::vector<std::string> ids;
-        for (; next != known.end() && ids.size() < kOrdersOfQuery; ++next) ids.push_back(next->first);
-        const Answer<Json> rows = query("/0/private/QueryOrders", {{"txid", joined(ids, ",")}});
-        if (!rows) return std::unexpected(rows.error());
-        for (const auto& [id, row] : members(*rows)) {
-            Answer<OrderState> state = read_state(id, row);
-            if (!state) return std::unexpected(state.error());
-            if (const auto asked = known.find(id); asked != known.end())
-                states[asked->second] = std::move(*state);
-        }
+    std::map<std::string, Answer<OrderState>> known;
+    for (std::span<const std::string> rest = ids; !rest.empty();) {
+        const auto some = rest.first(std::min(rest.size(), kOrdersOfQuery));
+        if (const Answer<void> asked = query_orders(some, known); !asked) return std::unexpected(asked.error());
+        rest = rest.subspan(some.size());
+    }
+    std::vector<Answer<OrderState>> states;
+    for (const LiveOrder& order : orders) {
+        Answer<OrderState> state = order.venue_id.empty() ? find_order(order.client_id) : known[order.venue_id];
+        if (!state && state.error().sense != Sense::refused) return std::unexpected(state.error());
+        states.push_back(std::move(state));
     }
     return states;
+}
+
+// One that the venue no longer knows can have it refuse all of them.
+Answer<void> KrakenBackend::query_orders(std::span<const std::string> ids,
+                                         std::map<std::string, Answer<OrderState>>& states) {
+    const Answer<Json> rows = query("/0/private/QueryOrders", {{"txid", joined(ids, ",")}});
+    if (rows) {
+        for (const auto& [id, row] : members(*rows)) states[id] = read_state(id, row);
+        return {};
+    }
+    if (rows.error().sense != Sense::refused) return std::unexpected(rows.error());
+    if (ids.size() == 1) {
+        if (!rows.error().text.contains("EOrder:")) states[ids.front()] = std::unexpected(rows.error());
+        return {};
+    }
+    const std::size_t half = ids.size() / 2;
+    if (Answer<void> asked = query_orders(ids.first(half), states); !asked) return asked;
+    return query_orders(ids.subspan(half), states);
 }
 
 Answer<OrderState> KrakenBackend::find_order(const std::string& client_id) {

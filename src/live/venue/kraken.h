@@ -22,7 +22,7 @@ public:
     Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
-    Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;
+    Answer<std::vector<Answer<OrderState>>> look_up(std::span<const LiveOrder> orders) override;
     Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) override;
     Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) override;
 
@@ -38,6 +38,8 @@ private:
     http::Request signed_request(const std::string& path, const Form& form);
     Answer<Json> query(const std::string& path, const Form& form);
     Answer<OrderState> find_order(const std::string& client_id);
+    Answer<void> query_orders(std::span<const std::string> ids,
+                              std::map<std::string, Answer<OrderState>>& states);
     Answer<void> load_pairs();
     const Pair* find_pair(std::string_view name) const;
     std::string code_of(const std::string& asset) const;

@@ -17,14 +17,15 @@ struct LiveError {
     };
     std::string text;  // as users see it
     Sense sense;
-    std::string code{};  // the venue's own, where it has any
+    std::string code{};  // the venue's own, or else that of HTTP
 };
 
 template <class T>
 using Answer = std::expected<T, LiveError>;
 
 inline std::unexpected<LiveError> http_error(int status, std::string_view text, LiveError::Sense sense) {
-    return std::unexpected(LiveError{fill("http {}: {}", status, http::beginning_of(text)), sense});
+    return std::unexpected(
+        LiveError{fill("http {}: {}", status, http::beginning_of(text)), sense, std::to_string(status)});
 }
 // For what a venue says within an answer that is a success by its status.
 inline std::unexpected<LiveError> refused(std::string_view text) {

@@ -17,7 +17,7 @@ constexpr std::size_t kRowsOfPage = 100;
 // Codes that say neither yes nor no, and those of too many requests.
 constexpr std::string_view kUnclear[] = {"50001", "50004", "50013", "50026", "51149"};
 constexpr std::string_view kTooOften[] = {"50011", "50061"};
-constexpr std::string_view kNoSuchOrder = "51603";
+constexpr const char *kNoSuchOrder = "51603", *kNoSuchInstrument = "51001";
 
 std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
 std::int64_t time_of(const Json& value) { return parse_integer<std::int64_t>(text_of(value)).value_or(0); }
@@ -122,12 +122,16 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
         return http::Request{.address = base_url() + "/api/v5/public/instruments",
                              .query = {{"instType", "SWAP"}, {"instId", symbol.str()}}};
     });
-    if (!rows) return std::unexpected(rows.error());
-    const auto row = std::ranges::find_if(*rows->list(),
-                                          [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
-    const auto lot = row == rows->list()->end() ? std::nullopt : parse_num((*row)["lotSz"]);
+    if (!rows && rows.error().code != kNoSuchInstrument) return std::unexpected(rows.error());
+    const Json::List none, &listed = rows ? *rows->list() : none;
+    const auto row =
+        std::ranges::find_if(listed, [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
+    const auto lot = row == listed.end() ? std::nullopt : parse_num((*row)["lotSz"]);
     const auto tick = lot ? parse_num((*row)["tickSz"]) : std::nullopt;
-    if (!tick) return decode_error(fill("no instrument spec for {}", symbol.str()));
+    if (!tick) {
+        return std::unexpected(LiveError{fill("decode error: no instrument spec for {}", symbol.str()),
+                                         Sense::refused, kNoSuchInstrument});
+    }
     if (text_of((*row)["ctType"]) == "inverse") {
         return decode_error(fill("{} is an inverse contract, whose size is an amount of money", symbol.str()));
     }
@@ -256,14 +260,15 @@ Answer<void> OkxBackend::cancel(const LiveOrder& order) {
     return {};
 }
 
-Answer<std::vector<OrderState>> OkxBackend::look_up(std::span<const LiveOrder> orders) {
-    std::vector<OrderState> states;
+Answer<std::vector<Answer<OrderState>>> OkxBackend::look_up(std::span<const LiveOrder> orders) {
+    std::vector<Answer<OrderState>> states;
     for (const LiveOrder& order : orders) {
         Answer<OrderState> state =
             order.is_leg() ? state_of_leg(order)
                            : state_of_order(order.symbol, "clOrdId", order.client_id, order.venue_id);
-        if (!state) return std::unexpected(state.error());
-        states.push_back(std::move(*state));
+        if (!state && state.error().sense != Sense::refused) return std::unexpected(state.error());
+        const bool is_gone = !state && state.error().code == kNoSuchInstrument;  // and its orders are, too
+        states.push_back(is_gone ? OrderState() : std::move(state));
     }
     return states;
 }
@@ -354,9 +359,12 @@ Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, st
         if (!rows) return std::unexpected(rows.error());
         for (const Json& row : *rows) {
             const std::string name = text_of(row[has_legs ? "algoClOrdId" : "clOrdId"]);
-            if (!name.starts_with(mark)) continue;
+            const auto placed = parse_integer<std::int64_t>(text_of(row["cTime"]));
+            if (!name.starts_with(mark) || placed.value_or(since) < since) continue;
             LiveOrder order{.symbol = Symbol(text_of(row["instId"]))};
-            const Answer<InstrumentGrid> grid = this->grid(order.symbol);
+            Answer<InstrumentGrid> grid = this->grid(order.symbol);
+            if (!grid) grid = this->grid(order.symbol);  // what is left out here is forgotten for good
+            if (!grid && grid.error().sense == Sense::refused) continue;
             if (!grid) return std::unexpected(grid.error());
             order.side = text_of(row["side"]) == "buy" ? Side::buy : Side::sell;
             order.units = parse_num(row["sz"]).value_or(0.0) * grid->contract_value;

@@ -21,7 +21,7 @@ public:
     Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
     Answer<std::string> place(const LiveOrder& order) override;
     Answer<void> cancel(const LiveOrder& order) override;
-    Answer<std::vector<OrderState>> look_up(std::span<const LiveOrder> orders) override;
+    Answer<std::vector<Answer<OrderState>>> look_up(std::span<const LiveOrder> orders) override;
     Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) override;
     Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) override;
 

@@ -104,11 +104,15 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
 
     if (path == "market/products") {
         Json::List rows;
-        for (const auto& [name, id] : request.query)
-            rows.push_back(Json::Object{{"product_id", id}, {"price", plain(exchange.prices[Symbol(id)])}});
+        for (const auto& [symbol, price] : exchange.prices) {
+            if (std::ranges::count(request.query, symbol.str(), &std::pair<std::string, std::string>::second))
+                rows.push_back(Json::Object{{"product_id", symbol.str()}, {"price", plain(price)}});
+        }
         return answer(Json::Object{{"products", rows}});
     }
     if (path.starts_with("market/products/")) {
+        if (!exchange.prices.contains(Symbol(path.substr(path.rfind('/') + 1))))
+            return {.status = 404, .body = "{}"};
         return answer(Json::Object{{"base_increment", "0.0001"},
                                    {"quote_increment", "0.1"},
                                    {"price_increment", "0.01"},

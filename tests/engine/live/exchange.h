@@ -108,6 +108,13 @@ public:
         users[symbol] += units;
     }
 
+    // Orders end with the instrument. A swap is settled, and coins stay where they are.
+    void delist(const Symbol& symbol) {
+        for (Order& order : orders) order.is_open &= order.symbol != symbol;
+        if (!is_spot) cash += std::exchange(positions[symbol], 0.0) * prices[symbol];
+        prices.erase(symbol);
+    }
+
     // --- what is true ---
     double owned_by_clients(const Symbol& symbol) const {
         double units = 0;

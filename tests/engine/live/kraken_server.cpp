@@ -152,7 +152,8 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
             if (("," + form["txid"] + ",").contains("," + order.id + ","))
                 rows.emplace(order.id, row_of(order));
         }
-        return answer(rows);
+        const auto asked = std::ranges::count(form["txid"], ',') + 1;
+        return std::cmp_less(rows.size(), asked) ? refuse_with("EOrder:Unknown order") : answer(rows);
     }
     if (path == "OpenOrders") {
         return answer(

@@ -151,6 +151,45 @@ TEST_P(LiveWallets, GoOnWithWhatIsThereAlone) {
     EXPECT_NEAR(exchange.positions[coin], 5.5, 1e-9);
 }
 
+// And buys it all once more, while the old position has no stop.
+TEST_P(LiveWallets, ForgetNoPositionForOneWrongAnswer) {
+    for (const bool is_run : {true, false}) {
+        if (is_run) wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        feed(100);
+        const double equity = wallet.equity();
+        const Json state = wallet.snapshot_state();
+        for (const bool is_new_process : {false, true}) {
+            const std::size_t before = sent();
+            if (is_new_process) {
+                wallet = market.open();
+                ASSERT_TRUE(wallet.restore_state(state));
+            }
+            market.network.blind_until = exchange.now + 70'000;
+            feed(100);
+            EXPECT_EQ(fills, "");
+            EXPECT_EQ(wallet.position(coin).units, 2);
+            EXPECT_NEAR(wallet.equity(), equity, 1e-6);
+            EXPECT_EQ(resting(), "sell 2 stop at 90");
+            wallet.set_position({coin, 3});
+            EXPECT_EQ(sent(), before);
+            market.network.blind_until = 0;
+            wallet.set_position({coin, 2});
+            feed(100);
+            EXPECT_EQ(sent(), before);
+        }
+        market.network.blind_until = exchange.now + 70'000;
+        feed(100);
+        wallet.close(coin);
+        feed(100);
+        EXPECT_NEAR(exchange.positions[coin], 0, 1e-9) << "who wants to be out can try";
+        EXPECT_EQ(resting(), "");
+        wallet.end_run();
+    }
+}
+
 // Both begin their client ids with the same mark.
 TEST_P(LiveWallets, OrderApartWhereTwoProcessesGoOnFromOneState) {
     feed(100);
@@ -217,6 +256,39 @@ TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     EXPECT_LT(market.network.requests - requests, 15);
 }
 
+// Its orders are still found, and still asked for where the state has them, though the venue may have forgotten them.
+TEST_P(LiveWallets, TradeOnWhereAnInstrumentIsGone) {
+    const Symbol gone = market.symbol(1);
+    feed(100);
+    for (const bool is_known : {true, false}) {
+        wallet.begin_run({});
+        feed(100);
+        Json state = wallet.snapshot_state();
+        wallet.set_position({gone, 1});
+        wallet.set_stop(gone, 90, Size::position_fraction(1.0));
+        wallet.set_position({coin, 2});
+        if (is_known) state = wallet.snapshot_state();
+        const double price = exchange.prices[gone];
+        exchange.delist(gone);
+        for (Exchange::Order& order : exchange.orders) {
+            if (is_known && order.symbol == gone) order.id = order.client_id = "forgotten";
+        }
+        market.network.pass(24 * 3'600'000);
+        wallet = market.open();
+        ASSERT_TRUE(wallet.restore_state(state));
+        wallet.begin_run({});
+        feed(100);
+        EXPECT_TRUE(fills.contains(fill("buy 2 {} at 100", coin.str()))) << fills;
+        EXPECT_TRUE(wallet.set_position({coin, 3}));
+        EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+        EXPECT_EQ(resting(), "sell 3 stop at 90");
+        wallet.flatten();
+        wallet.end_run();
+        exchange.prices[gone] = price;
+        exchange.positions[gone] = 0;
+    }
+}
+
 // By hand nobody goes on with the run, but its orders are still there.
 TEST_P(LiveWallets, FindTheOrdersOfARunThatNobodyGoesOnWith) {
     wallet.refresh_account();
@@ -260,6 +332,38 @@ TEST_P(LiveWallets, LeaveToTheUserWhatIsHis) {
     feed(200);
     EXPECT_TRUE(fills.starts_with("sell 1 ")) << fills;
     EXPECT_EQ(wallet.position(coin).units, 0);
+}
+
+// He sells coins of his own and draws the money, or brings some and buys coins.
+TEST_P(LiveWallets, LeaveToTheUserTheMoneyThatHeMoves) {
+    if (!GetParam().is_spot) return;  // a swap's gains are no different from money that was brought
+    exchange.fee_rate = 0;
+    exchange.trade_as_user(coin, 600);
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 100});
+    feed(100);
+    const double equity = wallet.equity();
+    for (const double moved : {-60'000., 50'000., -20'000.}) {
+        if (moved < 0) exchange.trade_as_user(coin, moved / 100);
+        exchange.cash += moved;
+        if (moved > 0) exchange.trade_as_user(coin, moved / 100);
+        const Json state = wallet.snapshot_state();
+        wallet = market.open();
+        ASSERT_TRUE(wallet.restore_state(state));
+        wallet.begin_run({});
+        feed(100);
+        EXPECT_EQ(fills, "");
+        EXPECT_NEAR(wallet.equity(), equity, 1e-6);
+        EXPECT_NEAR(wallet.position(coin).units, 100, 1e-9);
+    }
+    // What he takes of the run's is gone, until he brings it back.
+    const double before = wallet.equity();
+    for (const double moved : {-5'000., 5'000.}) {
+        exchange.cash += moved;
+        feed(100);
+        EXPECT_NEAR(wallet.equity(), moved < 0 ? before - 5'000 : before, 1e-6);
+    }
 }
 
 // The beginning of what is told on the next bar: "buy 2".

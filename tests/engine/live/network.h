@@ -44,6 +44,7 @@ public:
     bool is_interrupted = false;                              // whether the program is to end
     std::size_t requests = 0;
     std::int64_t longest_delay = 20'000;
+    std::int64_t blind_until = 0;  // when the venue knows again what is held
     std::int64_t slowness = 0;     // how long the venue takes for an answer
     std::int64_t clock_error = 0;  // how far the account's clock is ahead
 
@@ -101,8 +102,16 @@ private:
         return response;
     }
 
+    static bool asks_for_holdings(const http::Request& request) {
+        return std::ranges::any_of(std::array{"account/positions", "BalanceEx", "brokerage/accounts"},
+                                   [&](const char* path) { return request.address.contains(path); });
+    }
+
     http::Response answer(const http::Request& request) {
+        const bool is_wrong = exchange_.now < blind_until && asks_for_holdings(request);
+        auto held = is_wrong ? std::exchange(exchange_.positions, {}) : std::map<Symbol, double>();
         http::Response response = server_(exchange_, request);
+        if (is_wrong) exchange_.positions = std::move(held);
         // What everybody may read comes out of a cache.
         const std::time_t age = request.headers.empty() ? 300 : 0, seconds = exchange_.now / 1000 - age;
         if (age > 0) response.headers.push_back({"age", std::to_string(age)});

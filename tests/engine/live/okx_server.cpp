@@ -73,6 +73,8 @@ public:
 
     http::Response answer_to(std::string_view path) {
         const bool posts = !request_.body.empty();
+        const std::string named = posts ? text(body_["instId"]) : asked("instId");
+        if (!named.empty() && !exchange_.prices.contains(Symbol(named))) return refuse_all("51001");
         if (path == "public/instruments") return instrument();
         if (path == "market/tickers") return prices();
         if (path == "account/config") return answer({Json::Object{{"posMode", "net_mode"}, {"uid", "12"}}});
@@ -109,14 +111,14 @@ private:
     }
     http::Response balance() {
         double equity = exchange_.shown_cash();
-        for (const auto& [symbol, units] : exchange_.positions)
-            equity += exchange_.shown_units(symbol) * exchange_.prices[symbol];
+        for (const auto& [symbol, price] : exchange_.prices) equity += exchange_.shown_units(symbol) * price;
         const Json money = Json::Object{{"ccy", "USDT"}, {"eq", plain(equity)}, {"availBal", plain(equity)}};
         return answer({Json::Object{{"totalEq", "1"}, {"details", Json::List{money}}}});
     }
     http::Response positions() {
         Json::List rows;
         for (const auto& [symbol, units] : exchange_.positions) {
+            if (!exchange_.prices.contains(symbol)) continue;
             rows.push_back(Json::Object{{"instId", symbol.str()},
                                         {"pos", written(exchange_.shown_units(symbol) / kContract)},
                                         {"lever", "3"},
