@@ -63,7 +63,10 @@ public:
         const Takings &all = now.*takings_, &known = *read.*takings_;
         return value_ = all.count == known.count ? MaybeReal() : MaybeReal(all.sum - known.sum);
     }
-    MaybeReal value() const override { return read_ ? value_ : of_last_bar_(*book_); }
+    MaybeReal value() const override {
+        const bool is_read = read_ && read_->bars == book_->record().bars;
+        return is_read ? value_ : of_last_bar_(*book_);
+    }
     Readiness readiness() const override { return {warm_up_bars_, 0}; }
     void reset() override {
         read_.reset();

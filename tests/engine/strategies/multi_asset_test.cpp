@@ -37,9 +37,9 @@ TEST(MultiAsset, TradesEachSymbolOnceItIsReady) {
     for (const auto& [symbols, orders] : bars) {
         Snapshot bar;
         for (const Symbol& symbol : symbols) bar.push(symbol, {}, {flat(100), {}, {}});
-        const bool is_for_it = strategy.update(bar);
+        strategy.update(bar);
         EXPECT_TRUE(strategy.is_ready());
-        EXPECT_EQ(is_for_it ? orders_of(strategy) : "", orders);
+        EXPECT_EQ(orders_of(strategy), orders);
     }
     strategy.reset();
     strategy.update(quotes({{btc, 100}}));
