@@ -181,6 +181,23 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     return {};
 }
 
+// A stop that the price has jumped over rests on, and guards nothing: what it is for trades at once, where no order rests.
+void withdraw_passed(OrderFlow& flow) {
+    std::vector<LiveOrder> legs;
+    std::ranges::copy_if(flow.state.orders, std::back_inserter(legs), [&](const LiveOrder& order) {
+        return order.is_leg() && flow.is_own(order) && !order.is_over;
+    });
+    if (legs.empty() || !flow.venue().traits().stops_have_limits) return;
+    std::vector<Symbol> symbols;
+    for (const LiveOrder& leg : legs) symbols.push_back(leg.symbol);
+    const Answer<SymbolTable<double>> prices = flow.venue().fetch_prices(symbols);
+    if (!prices) return flow.log.add(prices.error());
+    for (const LiveOrder& leg : legs) {
+        const double* price = prices->find(leg.symbol);
+        if (price && sprung_at(leg, *price)) flow.withdraw(leg.client_id);
+    }
+}
+
 }  // namespace
 
 bool is_near(double left, double right) {
@@ -205,6 +222,7 @@ bool keep_guarded(OrderFlow& flow, const Symbol& symbol) {
 }
 
 void keep_all_guarded(OrderFlow& flow) {
+    withdraw_passed(flow);
     std::set<Symbol> symbols;
     for (const auto& [symbol, guards] : flow.state.guards) symbols.insert(symbol);
     for (const LeftPosition& left : flow.state.left) symbols.insert(left.symbol);

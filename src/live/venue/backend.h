@@ -19,8 +19,9 @@ struct VenueTraits {
     // What a purchase may cost beyond its size at the last price, as a share of it: the fee, and a price that has
     // moved on.
     double purchase_room;
-    bool links_legs;         // whether one order can be both the stop and the take-profit
-    std::size_t longest_id;  // how many letters and digits a client id may have
+    bool links_legs;                 // whether one order can be both the stop and the take-profit
+    std::size_t longest_id;          // how many letters and digits a client id may have
+    bool stops_have_limits = false;  // over which a price can jump
 };
 
 struct VenueHolding {

@@ -15,7 +15,7 @@ class CoinbaseBackend final : public VenueBackend {
 public:
     CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside);
 
-    VenueTraits traits() const override { return {quote_ccy_, "coinbase", false, true, 0.02, true, 32}; }
+    VenueTraits traits() const override { return {quote_ccy_, "coinbase", false, true, 0.02, true, 32, true}; }
     std::string asset_of(const Symbol& symbol) const override {
         return symbol.str().substr(0, symbol.str().find('-'));
     }

@@ -66,7 +66,10 @@ http::Response place(Exchange& exchange, const Json& body) {
                                       .price = bracket.value_or(stop.value_or(limit.value_or(0))),
                                       .take_profit = bracket ? limit : std::nullopt,
                                       .reduces = false,
-                                      .time = 0});
+                                      .time = 0,
+                                      .limit = bracket ? *bracket * 0.95
+                                               : stop  ? limit
+                                                       : std::nullopt});
     if (!error) return placed(exchange.orders.back());
     return answer(Json::Object{{"success", false}, {"error_response", Json::Object{{"message", error}}}});
 }

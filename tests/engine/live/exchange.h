@@ -23,7 +23,8 @@ public:
         std::int64_t time;
         bool is_triggered = false, is_open = true;
         Traded traded{};
-        std::string child{};  // under which a triggered stop trades, where the venue has it so
+        std::string child{};            // under which a triggered stop trades, where the venue has it so
+        std::optional<double> limit{};  // beyond which a triggered stop does not trade
     };
     struct Execution {
         std::uint64_t number;
@@ -173,17 +174,17 @@ private:
 
     bool is_due(Order& order) {
         const double price = prices[order.symbol];
-        if (order.price == 0 || order.is_triggered) return true;
         const auto is_through = [&](double level, bool is_below) {
             return is_below ? price <= level : price >= level;
         };
         const bool sells = order.side == Side::sell;
+        if (order.price == 0 || order.is_triggered) return !order.limit || is_through(*order.limit, !sells);
         if (order.kind == OrderKind::limit) return is_through(order.price, !sells);
         const bool is_stop = order.kind == OrderKind::stop;
         order.is_triggered = is_through(order.price, sells == is_stop) ||
                              (order.take_profit && is_through(*order.take_profit, !sells));
         if (order.is_triggered && has_children) order.child = "9" + order.id;
-        return order.is_triggered;
+        return order.is_triggered && (!order.limit || is_through(*order.limit, !sells));
     }
 
     void progress(std::size_t index, double share) {

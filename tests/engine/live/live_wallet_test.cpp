@@ -95,14 +95,14 @@ TEST_P(LiveWallets, TellTheNextProcessWhatHappenedMeanwhile) {
     const Json state = *parse_json(wallet.snapshot_state().write());
     EXPECT_FALSE(state.write().contains("secret"));
 
-    exchange.prices[coin] = 85;
+    exchange.prices[coin] = 86;
     exchange.trade_on();
     market.network.pass(24 * 3'600'000);
     wallet = market.open();
     ASSERT_TRUE(wallet.restore_state(state));
     const Units owned[] = {{coin, 2}};
     wallet.begin_run(owned);
-    EXPECT_EQ(told(wallet.advance(market.bars())), fill("sell 2 {} at 85, stop 1", coin.str()));
+    EXPECT_EQ(told(wallet.advance(market.bars())), fill("sell 2 {} at 86, stop 1", coin.str()));
     EXPECT_EQ(wallet.position(coin).units, 0);
     wallet.close(coin);
     EXPECT_EQ(sent(), 2);
@@ -733,6 +733,24 @@ TEST_P(LiveWallets, GuardNoShortByTheStopOfALong) {
     for (int bar = 0; bar < 2; ++bar) feed(100);
     EXPECT_NEAR(exchange.positions[coin], -3, 1e-9);
     EXPECT_EQ(resting(), "");
+}
+
+// Where it is a limit order, it rests on above the market, and the position falls with that.
+TEST_P(LiveWallets, LeaveWhereAPriceHasJumpedOverAStop) {
+    for (const bool takes_profit : {false, true}) {
+        wallet.begin_run({});
+        feed(100);
+        wallet.set_position({coin, 2});
+        wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        if (takes_profit) wallet.set_take_profit(coin, 120, Size::position_fraction(1.0));
+        feed(100);
+        feed(80);
+        if (fills.empty()) feed(79);
+        EXPECT_TRUE(fills.starts_with("sell 2 ") && fills.contains("stop")) << fills;
+        EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+        EXPECT_EQ(resting(), "");
+        wallet.end_run();
+    }
 }
 
 // Yesterday's close may be beyond a stop that the market has not reached.
