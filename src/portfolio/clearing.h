@@ -52,7 +52,7 @@ struct Clearing {
     Owners stop_owners, take_profit_owners;  // whose triggers rest on the account
     std::vector<ChildRejection> rejections;  // to be handed over
     std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
-    std::vector<double> moved;  // to each child since the last report, and what that did not tell yet
+    std::vector<double> moved;               // to each child since a report has told of it
 
     std::vector<double> opening_cash;
     SymbolBars symbol_bars;          // kept from bar to bar

@@ -100,7 +100,8 @@ void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Growth&
     double room = growth.room;
     for (const auto& [symbol, net] : nets) room += net.shrinkage() * clearing.marks(symbol);
     const double missing = growth.asked - room;
-    if (growth.symbols < 2 || room <= 0.0 || missing <= tolerance(growth.asked)) return;
+    const bool is_shared = clearing.ledgers.size() > 1 && growth.symbols > 1;
+    if (!is_shared || room <= 0.0 || missing <= tolerance(growth.asked)) return;
     for (auto& [symbol, net] : nets) net.cut(net.growth() * missing / growth.asked);
 }
 

@@ -25,7 +25,8 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
       clearing_(split(book_->equity(), weights_)),
       shares_(std::move(setup.shares)),
       rebalance_(std::move(setup.rebalance)),
-      scale_down_(setup.scale_down) {
+      scale_down_(setup.scale_down),
+      moved_(children_.size()) {
     ensure(shares_.empty() || shares_.size() == children_.size(), "a portfolio needs a share for each child");
     patience_.add(rebalance_);
     for (std::size_t row = 0; row < shares_.size(); ++row) {
@@ -48,7 +49,10 @@ bool Portfolio::update(const BarsAhead& bars) {
     for (std::size_t row = 0; row < children_.size(); ++row) {
         whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
     }
-    attribution_.moved.insert(attribution_.moved.end(), clearing_.moved.begin(), clearing_.moved.end());
+    // What was moved once the last bar of a report had been told begins the next.
+    if (attribution_.moved.empty()) moved_ = clearing_.moved;
+    attribution_.moved.insert(attribution_.moved.end(), moved_.begin(), moved_.end());
+    std::ranges::fill(clearing_.moved, 0.0);
     if (!has_gate_bar_) return has_bar;
     book_->mark_equity(whole);
     move_capital(clearing_.dues);
@@ -141,7 +145,7 @@ void Portfolio::move_capital(std::span<double> dues) {
     const std::vector<double> moved = pay(clearing_.ledgers, dues);
     for (std::size_t row = 0; row < moved.size(); ++row) {
         if (moved[row] == 0.0) continue;
-        clearing_.moved[row] += moved[row];
+        for (std::vector<double>* sum : {&moved_, &clearing_.moved}) (*sum)[row] += moved[row];
         children_[row].strategy->set_capital(clearing_.ledgers[row].equity(clearing_.marks));
     }
 }
@@ -174,14 +178,12 @@ void Portfolio::close_out(bool was_flattened) {
     if (was_flattened) deliver(clearing_.close_out(), true);
     clearing_.told_to_hold = {};
     for (const auto& [symbol, units] : clearing_.unclaimed.held()) clearing_.told_to_hold[symbol] = units;
-    if (attribution_.equity.empty()) {
-        std::ranges::fill(clearing_.moved, 0.0);  // no bar is there to tell of it
-        return;
-    }
+    std::ranges::fill(clearing_.moved, 0.0);  // the last bar tells of it now
+    if (attribution_.equity.empty()) return;
     const auto children = static_cast<std::ptrdiff_t>(children_.size());
     auto last = attribution_.equity.end() - children;
     for (const Ledger& ledger : clearing_.ledgers) *last++ = ledger.equity(clearing_.marks);
-    std::ranges::copy(clearing_.moved, attribution_.moved.end() - children);
+    std::ranges::copy(moved_, attribution_.moved.end() - children);
 }
 
 bool Portfolio::trades(const Symbol& symbol) const {
@@ -203,19 +205,14 @@ std::vector<Units> Portfolio::owned_positions() const {
     return positions;
 }
 
-// What the last bar has moved once it was told begins the next report.
 Attribution Portfolio::take_attribution() {
-    const std::size_t first = attribution_.moved.size() - (attribution_.moved.empty() ? 0 : children_.size());
-    for (std::size_t told = first; told < attribution_.moved.size(); ++told) {
-        clearing_.moved[told - first] -= attribution_.moved[told];
-    }
     return std::exchange(attribution_, {attribution_.names, {}, {}, {}});
 }
 
 void Portfolio::reset() {
-    take_attribution();
-    rejections_.clear();
     StrategyOf::reset();
+    rejections_.clear();
+    take_attribution();
 }
 
 Shape Portfolio::shape() const {

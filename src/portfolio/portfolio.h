@@ -76,6 +76,7 @@ private:
     std::optional<bool>
         has_begun_;  // to trade: all children begin together, and then each that is ready goes on
     Attribution attribution_;
+    std::vector<double> moved_;          // to each child since the last report, as far as this one tells
     std::vector<Rejection> rejections_;  // of the children, for the report
 };
 

@@ -20,7 +20,8 @@ struct BasketRules : TradeRules {
 struct ScoredSymbol : MemberOf<BasketRules> {
     using MemberOf::MemberOf;
 
-    bool has_judgement = true;  // from the last bar of the basket, by which it chooses if it is told to on one of strangers
+    // From the last bar of the basket. By that it chooses if it is told to on a bar of strangers.
+    bool has_judgement = true;
 
     void take(const BarsAhead& bars) {
         has_judgement = has_symbol && has_bar;

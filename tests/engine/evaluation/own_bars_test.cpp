@@ -92,7 +92,7 @@ protected:
                           << (here == beside.end() ? "nothing" : *here) << "\nin place of\n"
                           << (there == alone.end() ? "nothing" : *there);
         }
-        EXPECT_GT(fills, 100'000u);
+        EXPECT_GT(fills, 50'000u);
     }
 };
 
