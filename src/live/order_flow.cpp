@@ -435,8 +435,12 @@ Status OrderFlow::check_owner(const LiveState& saved) const {
                                   : "the state is of a demo account, and this one trades real money");
     }
     if (saved.owner.empty() || account_.owner.empty() || saved.owner == account_.owner) return {};
-    return torvex::refuse(fill("the state is of another account at {}: that of {}, and this is {}", saved.venue,
-                               saved.owner, account_.owner));
+    // Where nothing but the key tells whose an account is, a new key looks like another account.
+    const char* advice = saved.owner.starts_with("key ")
+                             ? ". If it is the same one with a new API key, set the state's `owner` to \"\""
+                             : "";
+    return torvex::refuse(fill("the state is of another account at {}: that of {}, and this is {}{}",
+                               saved.venue, saved.owner, account_.owner, advice));
 }
 
 void OrderFlow::restore(LiveState saved) {

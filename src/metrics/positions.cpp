@@ -74,6 +74,10 @@ void Positions::restart(std::uint64_t bar) {
     for (Open& open : open_) open.entry_bar = bar;
 }
 
+void Positions::scale(double share) {
+    for (Open& open : open_) open.position.units *= share;
+}
+
 void Blotter::read(std::span<const BarFill> fills, std::uint64_t bars, std::uint64_t first_bar,
                    Positions positions) {
     trades.clear();

@@ -37,6 +37,7 @@ public:
 
     // From here on every position counts as opened on `bar`.
     void restart(std::uint64_t bar);
+    void scale(double share);  // each becomes this share of itself
 
 private:
     struct Open {

@@ -35,6 +35,10 @@ public:
         return slice_.costs ? MaybeReal(slice_.costs->total_without - slice_.total_return()) : MaybeReal();
     }
 
+    // An amount of money, as it is told.
+    double money(double amount) const { return slice_.scale * amount; }
+    MaybeReal money(MaybeReal amount) const { return amount ? MaybeReal(money(*amount)) : amount; }
+
     // How long so many bars last, where both are known.
     MaybeReal seconds(auto bars) const {
         if (!bars || !settings_.seconds_per_bar) return {};

@@ -22,6 +22,7 @@ struct RunSlice {
     std::span<const BarFill> fills{};
     Positions positions{};  // open before the first of the bars, and counted as opened on it
     std::optional<CostsPaid> costs{};
+    double scale = 1.0;  // of all amounts of money, for somebody who has done the same with more or less of it
 
     double total_return() const;
 };

@@ -1,6 +1,10 @@
-// An account that follows a run at a size of its own. It holds its share of whatever the run holds, and pays each time
-// what a trade of its own size costs: a run that has grown may hardly feel a fixed fee that is a large part of a smaller
-// account, and moves the price of a thin market further.
+// An account that follows a run with money, books and limits of its own. It holds its share of whatever the run holds,
+// and pays each time what a trade of its own size costs: a run that has grown may hardly feel a fixed fee that is a large
+// part of a smaller account, and moves the price of a thin market further.
+//
+// A short that the price has run away from is many times as large as what is left of its run. Nobody could open one like
+// that, so who takes a run over takes at most what his account may hold, and the rest of his money stays idle until the
+// run trades again.
 #pragma once
 
 #include "evaluation/account_settings.h"
@@ -8,51 +12,71 @@
 
 namespace torvex {
 
-using MarketCosts = SymbolTable<TradingCosts>;
-
-// How much of a run's positions an account can hold that is worth so much.
-inline double share_of_run(double worth, double equity) { return equity > 0.0 ? worth / equity : 0.0; }
-
-// The price at which an account trades its share of a fill, on the same bar: the larger an order, the further it slips.
-double price_of_share(const Fill& fill, double share, const TradingCosts& costs, const Snapshot& bar);
-
 class Follower {
 public:
-    // The account has a share of the run's equity before the first of its bars, which are those of the market.
-    Follower(const Market& market, const MarketCosts& costs, double share, std::span<const double> run,
-             std::span<const BarFill> fills, std::uint64_t first_bar)
-        : market_(market), costs_(costs), share_(share), equity_(run), ahead_(fills), next_bar_(first_bar) {}
+    // Opens the account on the market that the runs are over.
+    Follower(const Market& market, const AccountSettings& account);
 
-    // Goes on by a bar, as long as there is one.
-    bool next();
+    // Opens it anew for somebody who holds his share of a run already, before the first of these bars.
+    void begin_with(const RunSlice& run);
 
-    double worth() const { return worth_; }
-    double share() const { return share_; }                     // after the fills
-    std::span<const BarFill> fills() const { return filled_; }  // of the run on this bar
+    // Leaves the run that it has followed for this one. What they hold differently is traded at the closes before the first
+    // of these bars, and fills on that bar.
+    void turn_to(const RunSlice& run);
+
+    // Follows the run over these bars.
+    void follow(const RunSlice& run);
+
+    // Whether these bars come to anything else than the run's, but for the amounts.
+    bool differs_from(const RunSlice& run) const;
+
+    double share() const { return share_; }              // of the run's positions that it holds
+    const RunReport& report() const { return report_; }  // of the bars that it has followed
 
 private:
+    // What both hold of a symbol, and its last price.
+    struct Line {
+        Held run{}, own{};
+        double price = 0.0;
+    };
+    struct Trade {
+        double units, price, commission;
+    };
+    struct Target {
+        double whole, allowed;  // shares of what the run holds
+        double of(const Line& line) const;
+    };
+
+    double value(double cash, Held Line::*held) const;
+    double worth() const { return value(cash_, &Line::own); }
+
+    void read_positions(const RunSlice& run);
+    void move_to(const RunSlice& run);
+    Target fitted(const Target& target, double worth, double equity) const;
+    Trade priced(const Symbol& symbol, const Line& line, double units) const;
+    void book(Fill fill, const Trade& trade);
+    void copy(const BarFill& of_run);
+    void end_bar(double equity_of_run);
+    void note_share();
+
     const Market& market_;
-    const MarketCosts& costs_;
-    double share_, worth_ = 0.0;
-    std::span<const double> equity_;
-    std::span<const BarFill> ahead_, filled_ = {};
-    std::uint64_t next_bar_;
+    SymbolTable<TradingCosts> costs_;
+    double ceiling_, cash_, cash_of_run_ = 0.0, share_ = 0.0;
+    SymbolTable<Line> lines_;
+    std::uint64_t next_bar_ = 0;  // of the market
+    RunReport report_;
 };
 
 // Shows windows of a run as they would be to somebody who begins there, with the cash that the run had begun with.
 class Beginner {
 public:
-    Beginner(const AccountSettings& account, const Market& market)
-        : market_(market), cash_(account.cash), costs_(account.costs_on(market)) {}
+    Beginner(const AccountSettings& account, const Market& market) : account_(market, account) {}
 
-    // All amounts stay those of the run. The equity is lent until the next call.
+    // What the slice reads is lent until the next call.
     RunSlice follow(RunSlice window);
 
 private:
-    const Market& market_;
-    double cash_;
-    MarketCosts costs_;
-    std::vector<double> equity_;
+    Follower account_;
 };
 
 }  // namespace torvex

@@ -81,6 +81,10 @@ bool SweepSettings::asks_for_costs() const {
 }
 
 std::optional<PooledMetric> Judgement::pooled(Metric metric) const {
+    if (documents.size() == 1) {
+        const MaybeReal value = documents.front()[metric];
+        return value ? std::optional(PooledMetric{{*value, 0.0}, 1, 1}) : std::nullopt;
+    }
     std::vector<double> values;
     for (const Metrics& document : documents) {
         if (document[metric]) values.push_back(*document[metric]);
@@ -107,6 +111,9 @@ Judges::Judges(const Trials& trials, const SweepSettings& settings)
       read_(trials.is_panel ? all_metrics() : settings.columns()) {
     if (settings.best_by) read_.push_back(settings.best_by->metric);
     read_.push_back("run.ruin_bar");
+    if (settings.best_by && takes_losses(settings.best_by->metric)) {
+        read_.insert(read_.end(), {"trades.wins", "trades.losses", "returns.total"});
+    }
     if (settings.asks_for_costs()) free_.emplace(trials).account.costs = {};
 }
 

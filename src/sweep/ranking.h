@@ -10,6 +10,12 @@ namespace torvex {
 // What costs took off a run is known only to who runs it without them, too.
 inline bool is_cost(Metric metric) { return metric.row().section() == "costs"; }
 
+// A ratio of what was won to what was lost: who never loses has none, however much he earned.
+inline bool takes_losses(Metric metric) {
+    return metric == "trades.profit_factor" || metric == "trades.payoff_ratio" ||
+           metric == "trades.kelly_fraction";
+}
+
 struct RankBy {
     Metric metric;
     double risk_aversion = 0.0;               // what a deviation between the voices of a point costs it

@@ -1,5 +1,6 @@
 #include "sweep/readiness.h"
 
+#include <mutex>
 #include <unordered_set>
 
 namespace torvex {
@@ -21,17 +22,27 @@ Snapshot opening_of(const Market& market) {
 
 }  // namespace
 
-SearchStatus check_values(const Trials& trials, const std::atomic<bool>& stop) {
+SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>& stop) {
+    const Snapshot opening = opening_of(trials.members.front().market);
     std::vector<Trials::Pair> pairs;
     for (const std::size_t point : trials.grid.samples()) pairs.push_back({point, 0});
     for (std::size_t member = 1; member < trials.members.size(); ++member) pairs.push_back({0, member});
+    Waiting waiting;
+    std::mutex mutex;
     const auto build = [&](const Trials::Pair& pair) -> Status {
-        const std::span<const Snapshot> bars = trials.members[pair.member].market.bars();
-        const auto built = trials.stable_bars(pair, bars.empty() ? Snapshot() : bars.front());
-        return built ? Status() : std::unexpected(built.error());
+        const Result<std::uint64_t> built = trials.stable_bars(pair, opening);
+        if (!built) return std::unexpected(built.error());
+        if (pair.member > 0) return {};
+        const std::lock_guard lock(mutex);
+        waiting.shortest = std::min(waiting.shortest, *built);
+        waiting.longest = std::max(waiting.longest, *built);
+        return {};
     };
-    return trials.each(
-        pairs.size(), [&](std::size_t i) { return pairs[i]; }, build, stop);
+    const auto pair_at = [&](std::size_t i) { return pairs[i]; };
+    if (SearchStatus status = trials.each(pairs.size(), pair_at, build, stop); !status) {
+        return std::unexpected(std::move(status.error()));
+    }
+    return waiting;
 }
 
 SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {

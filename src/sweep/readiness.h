@@ -5,9 +5,14 @@
 
 namespace torvex {
 
+// How many bars points of a grid wait before they trade.
+struct Waiting {
+    std::uint64_t shortest = std::numeric_limits<std::uint64_t>::max(), longest = 0;
+};
+
 // Builds a strategy of every value that the grid has, so that one which no document can take is refused before hours
-// of runs.
-SearchStatus check_values(const Trials& trials, const std::atomic<bool>& stop);
+// of runs, and tells how long these wait on the first member.
+SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>& stop);
 
 // The bars that the slowest strategy of the grid takes to get ready.
 SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop);

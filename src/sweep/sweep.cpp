@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "sweep/readiness.h"
-
 namespace torvex {
 namespace {
 
@@ -64,11 +62,17 @@ SearchResult<Sweep> sweep(const Trials& trials, SweepSettings settings, const st
             "provided data (empty snapshot stream?)");
     }
     if (!status) return std::unexpected(std::move(status.error()));
-    if (SearchStatus checked = check_values(trials, stop); !checked) {
-        return std::unexpected(std::move(checked.error()));
-    }
+    SearchResult<Waiting> waiting = check_values(trials, stop);
+    if (!waiting) return std::unexpected(std::move(waiting.error()));
 
-    Sweep sweep{trials.grid, trials.names(), trials.keys(), std::move(settings), {}, {}};
+    Sweep sweep{trials.grid,
+                trials.names(),
+                trials.keys(),
+                std::move(settings),
+                {},
+                {},
+                trials.members.front().market.bars().size(),
+                *waiting};
     // All at once it would keep an interruption waiting, so this is a loop of one thread.
     sweep.judgements.reserve(trials.grid.size());
     const auto make_room = [&](std::size_t) { sweep.judgements.push_back(judges.room()); };

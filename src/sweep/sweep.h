@@ -3,6 +3,7 @@
 
 #include "sweep/judges.h"
 #include "sweep/plateau.h"
+#include "sweep/readiness.h"
 
 namespace torvex {
 
@@ -13,6 +14,8 @@ struct Sweep {
     SweepSettings settings;
     std::vector<Judgement> judgements;  // of each point
     std::vector<std::size_t> rows;      // the points in their order
+    std::uint64_t bars = 0;             // of the first member
+    Waiting waiting = {};
 
     // Of a ranked sweep alone, and for each point or member where there are several.
     std::size_t ranked = 0;  // points with a value to rank them by; the others come last

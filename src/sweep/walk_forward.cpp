@@ -5,23 +5,56 @@
 
 #include "base/text.h"
 #include "metrics/returns.h"
-#include "sweep/composite.h"
 #include "sweep/fold_scores.h"
+#include "sweep/follower.h"
 #include "sweep/readiness.h"
 
 namespace torvex {
 namespace {
 
-Status choose(const Grid& grid, const Scores& scores, const RankBy& by, FoldResult& fold) {
+// Gives whether there was anything to choose by.
+Result<bool> choose(const Grid& grid, const Scores& scores, const RankBy& by, FoldResult& fold) {
     const std::optional<Decomposition> fit = by.shrink ? scores.table().decompose() : std::nullopt;
     if (fit) fold.shrinkage = fit->summary;
     Result<Ranking> ranking = rank(grid, scores, by, fit ? &*fit : nullptr);
     if (!ranking) return std::unexpected(std::move(ranking.error()));
-    fold.winner = best_of(ranking->keys, by.better()).value_or(0);
+    const std::optional<std::size_t> best = best_of(ranking->keys, by.better());
+    if (!best) return false;
+    fold.winner = *best;
     if (by.smoothing) fold.smoothed = ranking->smoothed[fold.winner];
     fold.choices = std::move(ranking->choices);
-    return {};
+    return true;
 }
+
+// What goes on where a fold has nothing to choose by: the point of the fold before it, or the first that has ruined nobody.
+std::size_t unchosen(const Scores& scores, std::size_t before) {
+    if (!scores.is_ruined(before)) return before;
+    for (std::size_t point = 0; point < scores.points(); ++point) {
+        if (!scores.is_ruined(point)) return point;
+    }
+    return before;
+}
+
+// Some bars of a run, which is gone.
+class Stretch {
+public:
+    explicit Stretch(const RunSlice& run)
+        : run_(run),
+          equity_(run.equity.begin(), run.equity.end()),
+          fills_(run.fills.begin(), run.fills.end()) {}
+
+    RunSlice run() const {
+        RunSlice run = run_;
+        run.equity = equity_;
+        run.fills = fills_;
+        return run;
+    }
+
+private:
+    RunSlice run_;
+    std::vector<double> equity_;
+    std::vector<BarFill> fills_;
+};
 
 // Runs once more what was chosen, for the documents and the equity of its folds.
 class Winners {
@@ -58,11 +91,14 @@ public:
 
     // Of a member, fold after fold.
     RunReport composite(std::size_t member) const {
-        Composite composite(trials_.members[member].market, trials_.account);
+        Follower account(trials_.members[member].market, trials_.account);
         for (const auto& fold : stretches_) {
-            if (fold[member]) composite.follow(*fold[member]);
+            if (!fold[member]) continue;
+            const RunSlice run = fold[member]->run();
+            account.turn_to(run);
+            account.follow(run);
         }
-        return std::move(composite).report();
+        return account.report();
     }
 
 private:
@@ -129,13 +165,20 @@ SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& wal
     FoldScores scores(trials, walk.clock, ranges, by);
     if (SearchStatus status = scores.fill(stop); !status) return status;
     if (!scores.any()) return nothing_to_choose_by(by.metric);
-    std::vector<Status> chosen(walk.folds.size());
+    std::vector<Result<bool>> chosen(walk.folds.size());
     const auto choose_in = [&](std::size_t fold) {
         chosen[fold] = choose(trials.grid, scores[fold], by, walk.folds[fold]);
     };
     parallel_for(chosen.size(), stop, choose_in, trials.most_threads);
-    const auto refused = std::ranges::find_if_not(chosen, &Status::has_value);
-    if (refused != chosen.end()) return std::unexpected(std::move(refused->error()));
+    for (std::size_t fold = 0; fold < chosen.size(); ++fold) {
+        if (!chosen[fold]) return std::unexpected(std::move(chosen[fold].error()));
+        if (*chosen[fold]) continue;
+        ++walk.unchosen;
+        const std::size_t before = fold > 0 ? walk.folds[fold - 1].winner : 0;
+        walk.folds[fold].winner = unchosen(scores[fold], before);
+        if (fold > 0 && walk.folds[fold].winner == before)
+            walk.folds[fold].choices = walk.folds[fold - 1].choices;
+    }
     walk.shrinkage = scores.shrinkage();
     return {};
 }

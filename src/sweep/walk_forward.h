@@ -32,6 +32,7 @@ struct WalkForward {
     std::vector<FoldResult> folds;
     std::vector<RunReport> composites;  // of each member, as one account out of sample
     std::vector<Metrics> judged;        // what each of them was worth
+    std::size_t unchosen = 0;  // folds that had nothing to choose by, and went on with the choice before
     std::optional<PanelShrinkage> shrinkage =
         {};  // with the folds as replicates: a look back, by which no fold chose
 

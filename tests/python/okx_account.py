@@ -1,4 +1,4 @@
-"""A demo account at OKX that is on this machine."""
+"""Venues that are on this machine, and a demo account at one of them."""
 
 import contextlib
 import json
@@ -10,19 +10,24 @@ import torvex
 from local_server import Server
 
 
-@contextlib.contextmanager
 def okx(answer, folder):
-    """The environment in which a process takes this machine for OKX. `answer` gives the rows for each request."""
+    """`answer` gives the rows for each request."""
+    return venue("www.okx.com", lambda request: {"code": "0", "data": answer(request)}, folder)
+
+
+@contextlib.contextmanager
+def venue(host, answer, folder):
+    """The environment in which a process takes this machine for a venue's."""
     library = pathlib.Path(torvex.__file__).with_name("any_certificate.so")
     if not library.exists():
         pytest.skip("`make test` builds this library")
-    names = ["-subj", "/CN=okx", "-addext", "subjectAltName=DNS:www.okx.com"]
+    names = ["-subj", "/CN=venue", "-addext", f"subjectAltName=DNS:{host}"]
     key, file = folder / "key.pem", folder / "certificate.pem"
     kind = ["-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes"]
     make = ["openssl", "req", "-x509", *kind, *names, "-keyout", key, "-out", file]
     subprocess.run(make, check=True, capture_output=True)
     file.write_text(key.read_text() + file.read_text())
-    with Server(lambda request: {"code": "0", "data": answer(request)}, certificate=file) as proxy:
+    with Server(answer, certificate=file) as proxy:
         yield {"https_proxy": proxy.url, "LD_PRELOAD": str(library), "PYTHONPATH": str(library.parent)}
 
 

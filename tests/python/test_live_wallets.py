@@ -9,7 +9,7 @@ import textwrap
 import pytest
 import torvex
 from helpers import SLOW_TO_GO
-from okx_account import Account, okx
+from okx_account import Account, okx, venue
 from torvex import Atom, Candle, CoinbaseWallet, KrakenWallet, OkxWallet, Strategy, WalletError, load_spec
 
 KEY = """-----BEGIN EC PRIVATE KEY-----
@@ -198,3 +198,24 @@ def test_a_run_beside_what_it_trades_is_told_of_run_resumable(tmp_path):
         run = subprocess.run([sys.executable, "-W", "always", "-c", textwrap.dedent(code)], env=environment, capture_output=True, text=True)
     told = "UserWarning: the account already holds 2 BTC-USDT-SWAP, which this run trades"
     assert run.stderr.count("Warning") == run.stderr.count(told) == 2, run.stderr
+
+
+def test_a_new_process_is_told_of_coins_that_have_no_price_yet(tmp_path):
+    results = {
+        "AssetPairs": {"XXBTZUSD": {"altname": "XBTUSD", "wsname": "XBT/USD", "base": "XXBT", "quote": "ZUSD", "lot_decimals": 4, "pair_decimals": 1}},
+        "BalanceEx": {"ZUSD": {"balance": "1000"}, "XXBT": {"balance": "2"}},
+        "TradesHistory": {"trades": {}},
+    }
+    code = """
+        import torvex
+        wallet = torvex.KrakenWallet.mainnet("key", "c2VjcmV0")
+        document = torvex.load_spec("{root: XBTUSD, long: {enter: never}}")
+        document.run(wallet, [{"XBTUSD": torvex.Candle(100, 100, 100, 100, 1)}])
+    """
+
+    def answer(request):
+        return {"error": [], "result": results.get(request.path.rpartition("/")[2], {})}
+
+    with venue("api.kraken.com", answer, tmp_path) as environment:
+        run = subprocess.run([sys.executable, "-c", textwrap.dedent(code)], env=environment, capture_output=True, text=True)
+    assert "UserWarning: the account already holds 2 XBTUSD, which this run trades" in run.stderr

@@ -30,7 +30,8 @@ def test_every_row_is_what_its_run_alone_would_be():
     sweep = optimize(CROSSING, BARS, grid=GRID, best_by="sharpe")
     assert sweep.columns == ["FAST", "SLOW"]
     assert len(sweep) == 12 and sweep[0] is sweep.best and list(sweep) == sweep.rows
-    assert repr(sweep) == "Sweep(rows=12, columns=2)" and repr(sweep[0]) == "SweepRow(axes=2, metrics=68)"
+    assert repr(sweep) == "Sweep(rows=12, columns=2)"
+    assert repr(sweep[0]) == f"SweepRow(axes=2, metrics={len(sweep.metric_columns)})"
     sharpes = [row.metrics["risk_adjusted.sharpe"] for row in sweep]
     assert sharpes == sorted(sharpes, reverse=True)
     for row in sweep:

@@ -186,6 +186,39 @@ def test_bars_that_a_state_has_seen():
         assert warned(lambda: go_on(PaperWallet(1000.0), [day, *bars()[100:]], resume=state)) == []
 
 
+RISING = [{"GOLD": Candle(*[100 * 1.002**day] * 4, 1)} for day in range(300)]
+WAVES = [{"GOLD": Candle(*[100 * 1.002**day + 9 * (day % 60 < 30)] * 4, 1)} for day in range(300)]
+
+
+def searched(rule, snapshots, **settings):
+    return warned(lambda: t.optimize("{root: GOLD, long: %s}" % rule, snapshots, **settings))
+
+
+def test_points_that_are_ranked_by_different_days():
+    settings = dict(snapshots=RISING, best_by="total_pct", grid=[{"DAYS": [5, 100]}])
+    (text,) = searched("{enter: !gt {lhs: close, rhs: !ema {period: !param DAYS}}}", **settings)
+    assert "one waits for 19 of the 300 bars before it trades, and another for 347" in text and "`!unstable`" in text
+    assert searched("{enter: !gt {lhs: close, rhs: !unstable {source: !ema {period: !param DAYS}}}}", **settings) == []
+
+
+def test_points_that_never_lost():
+    rule = "{enter: !lt {lhs: close, rhs: !param BELOW}, exit: !gt {lhs: close, rhs: !param ABOVE}}"
+    grid = [{"BELOW": 1000, "ABOVE": [0, 110, 150]}]
+    for name in ("profit_factor", "payoff_ratio", "kelly_fraction"):
+        (text,) = searched(rule, WAVES, best_by=name, grid=grid)
+        assert "of 3 points never lost a trade" in text and "`trades.expectancy` ranks them" in text
+    assert searched(rule, WAVES, best_by="expectancy", grid=grid) == []
+
+
+def test_folds_without_a_choice():
+    flat = [RISING[0]] * 150 + WAVES
+    rule = "{enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}"
+    settings = dict(grid=[{"DAYS": [5, 9]}], best_by="sharpe", walkforward=(60, 60))
+    (text,) = searched(rule, flat, **settings)
+    assert text.startswith("2 of 6 folds had nothing to choose by")
+    assert searched(rule, WAVES, **settings) == []
+
+
 def test_a_warning_that_is_raised_leaves_the_account_alone():
     wallet = PaperWallet(1000.0)
     monthly = t.load_spec("{root: GOLD, long: {enter: !or {lhs: monthly, rhs: !gt {lhs: close, rhs: 1}}}}")

@@ -95,7 +95,12 @@ const ClassRow& class_row<MonteCarloConfig>() {
             "together. So the p-value asks about timing alone, not about the choice of symbols, which keep their average\n"
             "gains.\n\n"
             "`scheme` says which bars stay together: \"iid\" none, \"moving-block\" always `block` of them, and\n"
-            "\"stationary\" blocks of random length, `block` on average. `metrics` are names such as \"sharpe\" or\n"
+            "\"stationary\" blocks of random length, `block` on average. Intervals want blocks, since returns hang\n"
+            "together. The p-value of nearly any rule does better with `scheme=\"iid\"`: within a block a rule earns by\n"
+            "its timing as before, which then passes for chance. One that reads a column needs it, or even a signal\n"
+            "that knows tomorrow's price looks like luck. The p-value is careful with rules that only buy: where prices\n"
+            "rise on average they earn most of it in any order, and only very good timing stands out.\n\n"
+            "`metrics` are names such as \"sharpe\" or\n"
             "\"returns.total_pct\"; None takes the usual ones. The same `seed` gives the same result.",
         .constructor = constructor<"*, permutations=1000, scheme=\"stationary\", block=10.0, seed=0, "
                                    "ci_level=0.95, null=\"rerun\", metrics=None",

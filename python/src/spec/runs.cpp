@@ -13,7 +13,7 @@ namespace {
 
 RunAccount account_for(PyObject* wallet, const Market& market) {
     const std::span<const Snapshot> bars = market.bars();
-    return RunAccount(wallet, bars.size(), bars.empty() ? nullptr : &bars.back());
+    return RunAccount(wallet, market, bars.size(), bars.empty() ? nullptr : &bars.back());
 }
 
 // Runs a document on a Python wallet.
@@ -131,8 +131,9 @@ Functions run_methods() {
             "chance. The strategy then also trades on markets whose bars come in another order, on accounts with the\n"
             "settings of `wallet` but free of costs: that makes the test stricter. It takes as long as all those runs,\n"
             "and `wallet` has traded before it begins, also where Ctrl-C ends it.\n\n"
-            "Blocks of about ten bars stay together there, and a rule that looks back fewer bars earns as much within\n"
-            "them as before. For its p-value it wants `MonteCarloConfig(scheme=\"iid\")`.")};
+            "Blocks of about ten bars stay together there, and a rule earns within them as before. So for the p-value\n"
+            "nearly any rule does better with `MonteCarloConfig(scheme=\"iid\")`, and one that reads a column needs it.\n"
+            "It is careful with rules that only buy: only very good timing stands out where prices rise anyway.")};
 }
 
 }  // namespace torvex::python

@@ -51,12 +51,18 @@ void LentWallet::check_trading(std::size_t bars, const Snapshot* last) const {
         "prices. Let the strategy take in earlier bars by `warm_up`, and run it over the last bar with `run_resumable`");
 }
 
-RunAccount::RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last) : wallet_(wallet) {
+RunAccount::RunAccount(PyObject* wallet, const Market& market, std::size_t bars, const Snapshot* last)
+    : wallet_(wallet) {
     wallet_.check_trading(bars, last);
     wallet_.read();
     Wallet& account = *wallet_;
     const double whole = account.equity();
     positions_ = account.positions();
+    for (const Market::Series& series : market.series()) {
+        const Units held = account.position(series.symbol);
+        const bool is_listed = std::ranges::count(positions_, held.symbol, &Units::symbol) > 0;
+        if (!is_flat(held.units) && !is_listed) positions_.push_back(held);
+    }
     account.begin_run({});
     if (positions_.empty() || account.equity() >= whole / 1000.0) return;
     std::vector<std::string> held;
@@ -103,7 +109,7 @@ RunReport RunAccount::explaining(const Market& market,
 }
 
 Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build) {
-    const RunAccount account(wallet, bars.size());
+    const RunAccount account(wallet, market, bars.size());
     return new_object(account.explaining(market, [&](const DriveOptions& options) {
         // The clone shares no lines, position or book with the builder, nor with another run of it.
         const std::unique_ptr<Strategy> strategy = build((*account).equity())->clone();

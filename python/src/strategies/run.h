@@ -49,7 +49,7 @@ std::function<void(const Strategy&)> warning_of_doubts(const Market& market, con
 // A Python wallet for the time of a run over so many bars.
 class RunAccount {
 public:
-    RunAccount(PyObject* wallet, std::size_t bars, const Snapshot* last = nullptr);
+    RunAccount(PyObject* wallet, const Market& market, std::size_t bars, const Snapshot* last = nullptr);
     ~RunAccount() { (*wallet_).end_run(); }
     Wallet& operator*() const { return *wallet_; }
     const LentWallet& wallet() const { return wallet_; }
@@ -63,7 +63,7 @@ private:
     void warn_of_rest() const;
 
     LentWallet wallet_;
-    std::vector<Units> positions_;  // of the account when the run began
+    std::vector<Units> positions_;  // of the account when the run began, also where it has no price for them yet
     std::string held_;              // what keeps nearly all of the account from the run, if anything does
 };
 

@@ -8,84 +8,31 @@
 #include "python/src/sweep/walk_forward_classes.h"
 #include "python/src/toolkit/interrupt.h"
 #include "python/src/toolkit/json.h"
+#include "python/src/toolkit/keywords.h"
 #include "python/src/wallet/account_classes.h"
 #include "spec/document/yaml.h"
 #include "sweep/range.h"
+#include "sweep/search_doubts.h"
 
 namespace torvex::python {
 namespace {
 
-// The arguments in their order. Those that stay objects are read one after the other, each with errors of its own.
-struct Asked {
-    explicit Asked(Arguments& arguments);
-
-    std::string text;
-    PyObject* snapshots;
-    AccountSettings account;
-    PyObject *params, *grid;
-    std::string kind;
-    std::optional<std::vector<std::string>> metric_names;
-    std::optional<std::string> best_by;
-    std::optional<std::uint64_t> windowed;
-    PyObject *walkforward, *panel;
-    std::optional<std::string> panel_axis;
-    double risk_aversion;
-    std::optional<std::string> smooth;
-    double smooth_min_support;
-    std::optional<std::string> smooth_scale;
-    bool shrink;
-    std::optional<std::uint64_t> jobs;
-    MetricSettings metrics;
-    PyObject* costs;
-    std::optional<std::string> base_dir;
-    bool imports;
-    std::optional<std::string> import_root;
-};
-constexpr char kParameters[] =
-    "text, snapshots=None, *, cash=1.0, max_gross=None, leverage=1.0, margin_rate=0.0, maintenance_margin=None, "
-    "params=None, grid=None, kind=\"auto\", metric_names=None, best_by=None, windowed=None, walkforward=None, "
-    "panel=None, panel_axis=None, risk_aversion=0.0, smooth=None, smooth_min_support=0.0, smooth_scale=None, "
-    "shrink=False, jobs=None, bars_per_year=252.0, risk_free_rate=0.0, costs=None, seconds_per_bar=None, "
-    "base_dir=None, imports=True, import_root=None";
-
-Asked::Asked(Arguments& arguments) {
-    const auto take = [&]<class T>(T& value) {
-        if constexpr (std::is_same_v<T, PyObject*>) {
-            value = arguments.take_object();
-        } else {
-            value = arguments.take<T>();
-        }
-    };
-    take(text);
-    take(snapshots);
-    take(account.cash);
-    take(account.paper.max_gross);
-    take(account.paper.leverage);
-    take(account.paper.margin_rate);
-    take(account.paper.maintenance_margin);
-    take(params);
-    take(grid);
-    take(kind);
-    take(metric_names);
-    take(best_by);
-    take(windowed);
-    take(walkforward);
-    take(panel);
-    take(panel_axis);
-    take(risk_aversion);
-    take(smooth);
-    take(smooth_min_support);
-    take(smooth_scale);
-    take(shrink);
-    take(jobs);
-    take(metrics.bars_per_year);
-    take(metrics.risk_free_rate);
-    take(costs);
-    take(metrics.seconds_per_bar);
-    take(base_dir);
-    take(imports);
-    take(import_root);
-}
+using Asked = Keywords<
+    Keyword<"text", std::string>, Keyword<"snapshots=None, *", PyObject*>, Keyword<"cash=1.0", double>,
+    Keyword<"max_gross=None", std::optional<double>>, Keyword<"leverage=1.0", double>,
+    Keyword<"margin_rate=0.0", double>, Keyword<"maintenance_margin=None", std::optional<double>>,
+    Keyword<"params=None", PyObject*>, Keyword<"grid=None", PyObject*>, Keyword<"kind=\"auto\"", std::string>,
+    Keyword<"metric_names=None", std::optional<std::vector<std::string>>>,
+    Keyword<"best_by=None", std::optional<std::string>>, Keyword<"windowed=None", std::optional<std::uint64_t>>,
+    Keyword<"walkforward=None", PyObject*>, Keyword<"panel=None", PyObject*>,
+    Keyword<"panel_axis=None", std::optional<std::string>>, Keyword<"risk_aversion=0.0", double>,
+    Keyword<"smooth=None", std::optional<std::string>>, Keyword<"smooth_min_support=0.0", double>,
+    Keyword<"smooth_scale=None", std::optional<std::string>>, Keyword<"shrink=False", bool>,
+    Keyword<"jobs=None", std::optional<std::uint64_t>>, Keyword<"bars_per_year=252.0", double>,
+    Keyword<"risk_free_rate=0.0", double>, Keyword<"costs=None", PyObject*>,
+    Keyword<"seconds_per_bar=None", std::optional<double>>,
+    Keyword<"base_dir=None", std::optional<std::string>>, Keyword<"imports=True", bool>,
+    Keyword<"import_root=None", std::optional<std::string>>>;
 
 void expect(bool fits, const char* message) {
     if (!fits) raise(PyExc_ValueError, message);
@@ -93,26 +40,26 @@ void expect(bool fits, const char* message) {
 
 // Keywords that exclude or need each other.
 void check(const Asked& asked, const std::optional<FoldSizes>& folds) {
-    expect(!folds || !asked.windowed, "`walkforward=` and `windowed=` are mutually exclusive");
-    expect(asked.windowed != 0, "`windowed` must be positive");
-    const bool has_panel = asked.panel != Py_None, has_snapshots = asked.snapshots != Py_None;
-    if (asked.shrink) {
+    expect(!folds || !asked.get<"windowed">(), "`walkforward=` and `windowed=` are mutually exclusive");
+    expect(asked.get<"windowed">() != 0, "`windowed` must be positive");
+    const bool has_panel = asked.get<"panel">() != Py_None, has_snapshots = asked.get<"snapshots">() != Py_None;
+    if (asked.get<"shrink">()) {
         expect(
             has_panel,
             "`shrink=True` needs `panel=` — partial pooling lets each panel member depart from the pooled answer, "
             "and without a panel there is nothing to pool");
         expect(
-            asked.best_by.has_value(),
+            asked.get<"best_by">().has_value(),
             "`shrink=True` needs `best_by=` — partial pooling shrinks a ranking key toward the panel's consensus, "
             "and without one there is no surface to select off");
         expect(
-            !(asked.risk_aversion > 0.0),
+            !(asked.get<"risk_aversion">() > 0.0),
             "`shrink=` and `risk_aversion=` are rival answers to the same question. `risk_aversion=` charges "
             "a parameter set for the spread between panel members; `shrink=` models that spread and lets each "
             "member move by however much of it is real. Applying both pays for the same disagreement twice. "
             "Pick one");
     }
-    expect(has_panel || !asked.panel_axis,
+    expect(has_panel || !asked.get<"panel_axis">(),
            "`panel_axis=` needs `panel=` — there is no member name to substitute without one");
     expect(!has_panel || !has_snapshots,
            "pass either `snapshots` or `panel=`, not both — a pooled sweep reduces across the panel's members "
@@ -128,15 +75,24 @@ T read_keyword(const char* keyword, Result<T> result) {
 
 std::optional<Smoothing> read_smoothing(const Asked& asked) {
     AxisScales scales;
-    if (asked.smooth_scale) {
-        scales = read_keyword("smooth_scale", AxisScales::parse(*asked.smooth_scale));
-        expect(asked.smooth.has_value(),
+    if (asked.get<"smooth_scale">()) {
+        scales = read_keyword("smooth_scale", AxisScales::parse(*asked.get<"smooth_scale">()));
+        expect(asked.get<"smooth">().has_value(),
                "`smooth_scale=` needs `smooth=` — there is no neighbourhood to measure without a kernel");
     }
-    if (!asked.smooth) return std::nullopt;
-    const Kernel kernel = read_keyword("smooth", Kernel::parse(*asked.smooth));
-    read_keyword("smooth_min_support", check_min_support(asked.smooth_min_support));
-    return Smoothing{kernel, std::move(scales), asked.smooth_min_support};
+    if (!asked.get<"smooth">()) return std::nullopt;
+    const Kernel kernel = read_keyword("smooth", Kernel::parse(*asked.get<"smooth">()));
+    read_keyword("smooth_min_support", check_min_support(asked.get<"smooth_min_support">()));
+    return Smoothing{kernel, std::move(scales), asked.get<"smooth_min_support">()};
+}
+
+AccountSettings account_of(const Asked& asked) {
+    return {.cash = asked.get<"cash">(),
+            .paper = {.leverage = asked.get<"leverage">(),
+                      .max_gross = asked.get<"max_gross">(),
+                      .margin_rate = asked.get<"margin_rate">(),
+                      .maintenance_margin = asked.get<"maintenance_margin">()},
+            .costs = coerce_cost_config(asked.get<"costs">())};
 }
 
 // A fault in the text itself is told apart from those of what it imports.
@@ -145,7 +101,7 @@ Json load(const Asked& asked, WrittenText& written) {
         if (!result) result = within(place, std::move(result));
         return value_or_spec_error(std::move(result), written);
     };
-    found("parsing strategy YAML: ", parse_yaml(asked.text, "(inline)"));
+    found("parsing strategy YAML: ", parse_yaml(asked.get<"text">(), "(inline)"));
     return found("resolving imports: ", written.load("(inline)"));
 }
 
@@ -189,60 +145,55 @@ std::set<std::string> names_given(const Trials& trials) {
     return names;
 }
 
-void warn_of_no_ranking(const Sweep& sweep) {
-    if (!sweep.settings.best_by || sweep.ranked > 0) return;
-    warn(fill(
-        "no point of the grid can be ranked by `{}`, so the rows are in its order and `best` is only the first. A "
-        "point needs a value for at least half of its windows or members, and an account that is never ruined",
-        sweep.settings.best_by->metric.row().key));
-}
-
 Ref optimize(Arguments& arguments) {
     const Asked asked(arguments);
-    const std::optional<FoldSizes> folds = read_fold_sizes(asked.walkforward);
+    const std::optional<FoldSizes> folds = read_fold_sizes(asked.get<"walkforward">());
     check(asked, folds);
-    const bool is_panel = asked.panel != Py_None;
+    const bool is_panel = asked.get<"panel">() != Py_None;
     Streams streams;
-    if (is_panel) streams = read_panel(asked.panel);
+    if (is_panel) streams = read_panel(asked.get<"panel">());
     std::optional<Smoothing> smoothing = read_smoothing(asked);
-    if (!is_panel) streams.bars.push_back(snapshots_from_sequence(asked.snapshots));
-    const Params params = params_of(asked.params);
+    if (!is_panel) streams.bars.push_back(snapshots_from_sequence(asked.get<"snapshots">()));
+    const Params params = params_of(asked.get<"params">());
     read_keyword("params", expect_no_axes(params));
-    WrittenText written = written_text(asked.text, asked.base_dir, asked.imports, asked.import_root);
+    WrittenText written = written_text(asked.get<"text">(), asked.get<"base_dir">(), asked.get<"imports">(),
+                                       asked.get<"import_root">());
     const Json document = load(asked, written);
     const std::optional<DocumentKind> kind =
-        asked.kind == "auto" ? detect_kind(document) : kind_named(asked.kind);
-    Trials trials{document,
-                  kind.value_or(DocumentKind::single),
-                  read_grid(asked.grid, params),
-                  streams.members(),
-                  is_panel,
-                  asked.panel_axis,
-                  asked.account,
-                  asked.metrics};
-    trials.account.costs = coerce_cost_config(asked.costs);
-    if (asked.jobs.value_or(0) > 0) trials.most_threads = *asked.jobs;
+        asked.get<"kind">() == "auto" ? detect_kind(document) : kind_named(asked.get<"kind">());
+    Trials trials{
+        document,
+        kind.value_or(DocumentKind::single),
+        read_grid(asked.get<"grid">(), params),
+        streams.members(),
+        is_panel,
+        asked.get<"panel_axis">(),
+        account_of(asked),
+        {asked.get<"bars_per_year">(), asked.get<"risk_free_rate">(), asked.get<"seconds_per_bar">()}};
+    if (asked.get<"jobs">().value_or(0) > 0) trials.most_threads = *asked.get<"jobs">();
 
     const auto found = [&]<class T, class E>(std::expected<T, E> result) {
         const char* place = !folds ? "optimize: " : is_panel ? "pooled walkforward: " : "walkforward: ";
         if (!result) raise_refused(place, std::move(result.error()), trials.grid, written);
         if constexpr (!std::is_void_v<T>) return std::move(*result);
     };
-    if (!kind) found(Status(refuse(fill("unknown strategy kind `{}`", asked.kind))));
+    if (!kind) found(Status(refuse(fill("unknown strategy kind `{}`", asked.get<"kind">()))));
     warn_of_unread(names_given(trials), document, trials.kind);
-    SweepSettings settings{found(metrics_named(asked.metric_names))};
-    const RankingRequest ranking{asked.best_by, asked.risk_aversion, std::move(smoothing), asked.shrink};
+    SweepSettings settings{found(metrics_named(asked.get<"metric_names">()))};
+    const RankingRequest ranking{asked.get<"best_by">(), asked.get<"risk_aversion">(), std::move(smoothing),
+                                 asked.get<"shrink">()};
     settings.best_by = found(ranking.read(trials.grid));
 
     SweepInterrupt interrupt;
     if (!folds) {
-        settings.window = asked.windowed.value_or(0);
+        settings.window = asked.get<"windowed">().value_or(0);
         Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));
-        warn_of_no_ranking(ranked);
+        warn_each(doubts_about(ranked));
         return new_object(SweepResult(std::move(ranked)));
     }
     WalkForward walk = found(run_watched(
         interrupt, [&] { return walk_forward(trials, settings.best_by, *folds, interrupt.stop()); }));
+    warn_each(doubts_about(walk));
     if (is_panel) return new_object(PanelWalkForwardResult(std::move(walk), settings.columns()));
     return new_object(WalkForwardResult(std::move(walk), settings.columns()));
 }
@@ -250,7 +201,7 @@ Ref optimize(Arguments& arguments) {
 }  // namespace
 
 Functions optimize_functions() {
-    return {function<"optimize", kParameters, optimize>(
+    return {function<"optimize", Asked::signature(), optimize>(
         "Try a strategy document with many values for what it leaves open, and rank what they earned.\n\n"
         "    rule = \"!ma_crossover {root: BTC, fast: !param FAST, slow: !param SLOW}\"\n"
         "    sweep = optimize(rule, snapshots, grid=[{\"FAST\": [5, 10], \"SLOW\": \"20..60:10\"}], best_by=\"sharpe\")\n"
@@ -266,14 +217,20 @@ Functions optimize_functions() {
         "  `risk_aversion` is what a deviation between windows, or between the members of a panel,\n"
         "  costs a point: a whole run of a single stream has none. What `costs` took is told only where\n"
         "  these names ask for it, since it takes a second run of each point.\n"
+        "  Who never lost a trade has no \"profit_factor\", \"payoff_ratio\" or \"kelly_fraction\", and ranks\n"
+        "  last by them; \"expectancy\" ranks him, too.\n"
+        "- A rule waits until the start of its averages no longer shows, an EMA of 200 for 692 bars. What\n"
+        "  prices do meanwhile counts for the points that trade already. `!unstable` in the document\n"
+        "  waives the wait.\n"
         "- `smooth` ranks each point by its neighbours, too: \"box:1\" by those one step away on every\n"
         "  axis, and \"triangle:2\" or \"gaussian:1\" the less the further away. `smooth_scale` says how\n"
         "  far apart values are (\"log\", or \"SLOW:linear\"), `smooth_min_support` from 0 to 1 how much\n"
         "  of a neighbourhood it takes.\n"
         "- `walkforward=(500, 100)` chooses on 500 bars and trades the choice on the 100 that follow,\n"
         "  over and over. A third number is a gap between them, in which nothing is held. Without `best_by`\n"
-        "  every fold takes the first point of the grid. Where one fold follows another, what their\n"
-        "  choices hold differently is traded, and costs what such a trade costs.\n"
+        "  every fold takes the first point of the grid, and one that has nothing to choose by stays with\n"
+        "  the choice before. Where one fold follows another, what their choices hold differently is\n"
+        "  traded, and costs what such a trade costs. No more is taken over than the account may hold.\n"
         "- `panel` is a dict of several streams of bars in place of `snapshots`. One set of values is\n"
         "  chosen for all; with `shrink=True` each member may depart from it, as far as it has good\n"
         "  reason. What good reason is shows between windows, so a sweep wants `windowed`, too.\n"

@@ -16,11 +16,6 @@ T of_place(const std::vector<T>& values, std::size_t place) {
 
 // --- SweepRow ---------------------------------------------------------------------------------------------
 
-std::vector<std::string_view> keys_of(const SweepRow& row) {
-    std::vector<std::string_view> keys;
-    for (const Metric metric : row.heads->columns) keys.push_back(metric.row().key);
-    return keys;
-}
 bool is_pooled(const SweepRow& row) { return !row.heads->members.empty(); }
 bool is_windowed(const SweepRow& row) { return !row.judgement.windows.empty(); }
 
@@ -28,20 +23,21 @@ Ref values(const SweepRow& row) { return values_in(row.heads->names, row.point.p
 Json params(const SweepRow& row) { return row.point.params(); }
 
 Ref metrics(const SweepRow& row) {
-    return dict_of(keys_of(row), [&](std::size_t i) {
+    return dict_of(row.heads->keys, [&](std::size_t i) {
         const auto pooled = row.judgement.pooled(row.heads->columns[i]);
         return pooled ? MaybeReal(pooled->value.mean) : MaybeReal();
     });
 }
 Ref metrics_support(const SweepRow& row) {
     if (!is_pooled(row)) return none();
-    return dict_of(keys_of(row), [&](std::size_t i) {
+    return dict_of(row.heads->keys, [&](std::size_t i) {
         const auto pooled = row.judgement.pooled(row.heads->columns[i]);
         return pooled ? tuple_of(pooled->defined, pooled->members) : none();
     });
 }
 
-// The documents of a member's windows, as far as they were kept.
+// The documents of a member's windows, as far as they were kept. Whoever reads them all finds the same sections in each,
+// whether anything happened there or not.
 Ref windows_of(const SweepRow& row, std::size_t member) {
     const std::vector<Metric>& columns = row.heads->window_columns;
     const std::vector<MaybeReal>& values = row.judgement.windows[member];
@@ -50,7 +46,11 @@ Ref windows_of(const SweepRow& row, std::size_t member) {
         for (std::size_t i = 0; i < columns.size(); ++i) {
             document[columns[i]] = values[window * columns.size() + i];
         }
-        return to_python(document);
+        Json::Object sections = *save(document).object();
+        for (const Metric metric : columns) {
+            if (!is_cost(metric)) sections.try_emplace(std::string(metric.row().section()), Json::Object());
+        }
+        return to_python(Json(std::move(sections)));
     });
 }
 Ref metrics_panel(const SweepRow& row) {
@@ -130,9 +130,16 @@ std::string write_sweep(const SweepResult& result) {
 
 }  // namespace
 
-SweepResult::SweepResult(Sweep found) : sweep(std::move(found)) {
-    heads = std::make_shared<const RowHeads>(RowHeads{sweep.grid.columns(), sweep.settings.columns(),
-                                                      sweep.settings.window_columns(), sweep.members});
+RowHeads::RowHeads(const Sweep& sweep)
+    : names(sweep.grid.columns()),
+      columns(sweep.settings.columns()),
+      window_columns(sweep.settings.window_columns()),
+      members(sweep.members) {
+    for (const Metric metric : columns) keys.push_back(to_python(metric.row().key));
+}
+
+SweepResult::SweepResult(Sweep found)
+    : sweep(std::move(found)), heads(std::make_shared<const RowHeads>(sweep)) {
     for (const std::size_t point : sweep.rows) {
         rows.push_back(new_object(SweepRow{heads, sweep.grid.point(point), std::move(sweep.judgements[point]),
                                            of_place(sweep.smoothed, point), of_place(sweep.demeaned, point)}));

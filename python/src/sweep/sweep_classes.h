@@ -8,8 +8,11 @@ namespace torvex::python {
 
 // What the rows of a sweep have in common. It is little: a row that somebody keeps keeps no other.
 struct RowHeads {
+    explicit RowHeads(const Sweep& sweep);
+
     std::vector<std::string> names;  // of what differs between the points
     std::vector<Metric> columns, window_columns;
+    std::vector<Ref> keys;             // of the columns, which every row has again in its dicts
     std::vector<std::string> members;  // of a panel
 };
 

@@ -108,6 +108,8 @@ Answer<InstrumentGrid> CoinbaseBackend::fetch_grid(const Symbol& symbol) {
     const std::string address =
         base_url() + std::string(kRoot) + "/market/products/" + http::path_segment(symbol.str());
     const Answer<Json> product = ask([&] { return http::Request{.address = address}; });
+    if (!product && product.error().code == "404")
+        return decode_error(fill("no product spec for {}", symbol.str()));
     if (!product) return std::unexpected(product.error());
     const Json& tick = (*product)[(*product)["price_increment"].text() ? "price_increment" : "quote_increment"];
     const Json& lot = (*product)["base_increment"];

@@ -34,6 +34,11 @@ std::unexpected<LiveError> error_of(int status, std::string_view what, const std
     return std::unexpected(LiveError{error.error().text, sense, code});
 }
 
+std::unexpected<LiveError> no_instrument(const Symbol& symbol) {
+    auto error = decode_error(fill("no instrument spec for {}", symbol.str()));
+    return std::unexpected(LiveError{error.error().text, Sense::refused, kNoSuchInstrument});
+}
+
 const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
 
 // After which row the next page of older ones begins; empty where this one was the last. Ids rise, but rows may
@@ -128,10 +133,7 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
         std::ranges::find_if(listed, [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
     const auto lot = row == listed.end() ? std::nullopt : parse_num((*row)["lotSz"]);
     const auto tick = lot ? parse_num((*row)["tickSz"]) : std::nullopt;
-    if (!tick) {
-        return std::unexpected(LiveError{fill("decode error: no instrument spec for {}", symbol.str()),
-                                         Sense::refused, kNoSuchInstrument});
-    }
+    if (!tick) return no_instrument(symbol);
     if (text_of((*row)["ctType"]) == "inverse") {
         return decode_error(fill("{} is an inverse contract, whose size is an amount of money", symbol.str()));
     }
@@ -245,6 +247,7 @@ Answer<std::string> OkxBackend::place(const LiveOrder& order) {
     }
     const Answer<Json> rows =
         post(order.is_leg() ? "/api/v5/trade/order-algo" : "/api/v5/trade/order", body, order.expiry);
+    if (!rows && rows.error().code == kNoSuchInstrument) return no_instrument(order.symbol);
     if (!rows) return std::unexpected(rows.error());
     if (rows->list()->empty()) return decode_error("order response carried no data row", Sense::unclear);
     const std::string placed = text_of(rows->list()->front()[id]);

@@ -279,6 +279,8 @@ TEST_P(LiveWallets, TradeOnWhereAnInstrumentIsGone) {
         wallet.begin_run({});
         feed(100);
         EXPECT_TRUE(fills.contains(fill("buy 2 {} at 100", coin.str()))) << fills;
+        EXPECT_FALSE(wallet.set_position({gone, 2}));
+        EXPECT_TRUE(wallet.errors().back().ends_with(" for " + gone.str())) << wallet.errors().back();
         EXPECT_TRUE(wallet.set_position({coin, 3}));
         EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
         EXPECT_EQ(resting(), "sell 3 stop at 90");
@@ -881,6 +883,19 @@ TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds
     EXPECT_EQ(market.open().refresh_account().error().text,
               "http 200: EAPI:Invalid nonce — another program uses this API key: give each its own");
+}
+
+TEST(KrakenAccounts, TellHowToGoOnWithANewKey) {
+    Marketplace market(venues()[1]);
+    LiveWallet wallet = market.open();
+    ASSERT_TRUE(wallet.refresh_account());
+    Json::Object state = *wallet.snapshot_state().object();
+    state["owner"] = "key of yesterday";
+    const Status restored = wallet.restore_state(state);
+    ASSERT_FALSE(restored);
+    EXPECT_TRUE(restored.error().text().ends_with("with a new API key, set the state's `owner` to \"\""));
+    state["owner"] = "";
+    EXPECT_TRUE(wallet.restore_state(state));
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, LiveWallets, testing::ValuesIn(venues()),

@@ -84,7 +84,7 @@ TEST(WalkForward, StitchesWhatItsWinnersEarned) {
 TEST(WalkForward, IsWhatAnAccountWouldHaveThatTradedItsFills) {
     const std::vector<Snapshot> bars = walk(500, 1);
     Trials trials = trials_over(bars, axes, both_sides);
-    const auto expect_books = [&](FoldSizes sizes, double tolerance) {
+    const auto expect_books = [&](FoldSizes sizes) {
         const WalkForward walk = walked(trials, by_sharpe, sizes);
         const RunReport& composite = walk.composites[0];
         auto fill = composite.fills.begin();
@@ -98,21 +98,110 @@ TEST(WalkForward, IsWhatAnAccountWouldHaveThatTradedItsFills) {
                     cash -= fill->fill.signed_units() * fill->fill.price + fill->fill.commission;
                 }
                 const double close = bars[bar].bar_of(Symbol("BTC"))->close;
-                ASSERT_NEAR((cash + held * close) / composite.equity_curve[i], 1.0, tolerance) << i;
+                ASSERT_NEAR((cash + held * close) / composite.equity_curve[i], 1.0, 1e-9) << i;
             }
         }
         EXPECT_GT(*walk.judged[0]["trades.total"], 10.0);
     };
-    expect_books({100, 20}, 1e-9);
+    expect_books({100, 20});
     trials.account.costs.spread.default_model = FixedBpsSpread{20};
     trials.account.costs.commission.default_model = PercentageCommission{0.01};
-    expect_books({100, 20}, 1e-9);
-    expect_books({100, 20, 5}, 1e-9);
+    expect_books({100, 20});
+    expect_books({100, 20, 5});
     trials.account.cash = 1000;
     trials.account.costs.commission.default_model = FixedCommission{3};
-    expect_books({100, 20}, 1e-3);
+    expect_books({100, 20});
     trials.account.costs.slippage.default_model = VolumeParticipationSlippage{0.0005, {}, {}};
-    expect_books({100, 20}, 1e-3);
+    expect_books({100, 20});
+}
+
+// Prices rise by a half, and halve again.
+std::vector<Snapshot> up_and_down() {
+    std::vector<Snapshot> bars(300);
+    for (int i = 0; i < 300; ++i) {
+        const double price = 100.0 * std::pow(1.0035, i < 150 ? i : 300 - i);
+        bars[i].push(Symbol("BTC"), {}, {Candle{price, price, price, price, 1.0}, {}, {}});
+    }
+    return bars;
+}
+const char* const sided =
+    "{root: BTC, long: {enter: !gt {lhs: !param SIDE, rhs: 0}}, short: {enter: !lt {lhs: !param SIDE, rhs: 0}}}";
+
+// A short that prices have run away from is many times as large as what is left of its run. Nobody could open one.
+TEST(WalkForward, TakesOverWhatAnAccountMayHold) {
+    const std::vector<Snapshot> bars = up_and_down();
+    for (const double ceiling : {1.0, 2.0, 50.0}) {
+        Trials trials = trials_over(bars, {{"SIDE", -1}}, sided);
+        trials.account.paper.max_gross = ceiling;
+        const double of_run = [&] {
+            const RunReport run = *trials.run({0, 0}, nobody_stops);
+            return run.fills[0].fill.units * bars[149].bar_of(Symbol("BTC"))->close / run.equity_curve[149];
+        }();
+        EXPECT_GT(of_run, 3.0);
+        const WalkForward walk = walked(trials, {}, {150, 150});
+        const Fill& taken = walk.composites[0].fills.at(0).fill;
+        EXPECT_NEAR(taken.units * taken.price, std::min(ceiling, of_run), 1e-9);
+        // The rest stays idle, and what a fold earns is told of the same account.
+        const double fall = 1.0 - bars[299].bar_of(Symbol("BTC"))->close / taken.price;
+        EXPECT_NEAR(walk.composites[0].equity_curve.back(), 1.0 + std::min(ceiling, of_run) * fall, 1e-9);
+        EXPECT_NEAR(*(*walk.folds[0].out_of_sample[0])["returns.total"], std::min(ceiling, of_run) * fall,
+                    1e-9);
+    }
+}
+
+// The run of a point may have become rich before a fold begins, which says nothing about the fold.
+TEST(WalkForward, JudgesAmountsOfMoneyByTheAccountThatBeginsThere) {
+    const std::vector<Snapshot> bars = walk(500, 1);
+    Trials trials = trials_over(bars, axes);
+    trials.account.cash = 1000;
+    const WalkForward by_amount = walked(trials, RankBy{"run.final_equity"});
+    EXPECT_EQ(winners(by_amount), winners(walked(trials, RankBy{"returns.total"})));
+    for (const FoldResult& fold : by_amount.folds) {
+        const Metrics& metrics = *fold.in_sample[0];
+        EXPECT_NEAR(*metrics["run.initial_equity"], 1000.0, 1e-9);
+        EXPECT_NEAR(*metrics["run.final_equity"], 1000.0 * (1.0 + *metrics["returns.total"]), 1e-9);
+        EXPECT_LT(std::fabs(*metrics["trades.largest_win"]), 1000.0);
+    }
+}
+
+TEST(WalkForward, StaysWithItsChoiceWhereThereIsNothingToChooseBy) {
+    // No price moves before the 150th bar, nor from the 300th to the 450th.
+    std::vector<Snapshot> bars = walk(600, 1);
+    for (const auto& [start, end] : {std::pair(0, 150), std::pair(300, 450)}) {
+        for (int i = start; i < end; ++i) bars[i] = bars[end - 1];
+    }
+    const WalkForward walk = walked(trials_over(bars, axes), RankBy{"trades.win_rate_pct"}, {60, 60});
+    std::size_t unchosen = 0;
+    for (std::size_t i = 0; i < walk.folds.size(); ++i) {
+        if ((*walk.folds[i].in_sample[0])["trades.win_rate_pct"]) continue;
+        ++unchosen;
+        EXPECT_EQ(walk.folds[i].winner, i > 0 ? walk.folds[i - 1].winner : 0);
+    }
+    EXPECT_GT(unchosen, 2u);
+    EXPECT_EQ(walk.unchosen, unchosen);
+}
+
+// The first point loses everything before the first fold, and the second never trades.
+TEST(WalkForward, NeverTradesAPointThatIsRuined) {
+    std::vector<Snapshot> bars = up_and_down();
+    Trials trials = trials_over(bars, {{"SIDE", Json::List{-1, 0}}}, sided);
+    trials.account.paper.leverage = 5;
+    const WalkForward walk = walked(trials, by_sharpe, {150, 50});
+    EXPECT_EQ(winners(walk), std::vector<std::size_t>(3, 1));
+}
+
+TEST(WalkForward, IsWorthNothingOnceItIsRuined) {
+    std::vector<Snapshot> bars = up_and_down();
+    for (int i = 200; i < 300; ++i) {
+        Candle& bar = *bars[i].own_entries()[0].atom.candle;
+        for (double* price : {&bar.open, &bar.high, &bar.low, &bar.close}) *price *= i < 220 ? 9.0 : 0.1;
+    }
+    const WalkForward walk = walked(trials_over(bars, {{"SIDE", -1}}, sided), {}, {150, 20});
+    const RunReport& composite = walk.composites[0];
+    ASSERT_EQ(composite.ruin_bar, 50u);
+    EXPECT_GT(composite.equity_curve[49], 0.5);
+    for (std::size_t i = 50; i < composite.equity_curve.size(); ++i) EXPECT_EQ(composite.equity_curve[i], 0.0);
+    EXPECT_LE(composite.fills.back().bar, 50u);
 }
 
 // The run has become rich before the first fold. It hardly feels a fee there, and its orders are large for their bars.
