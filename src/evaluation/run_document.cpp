@@ -2,6 +2,7 @@
 
 #include "base/lent.h"
 #include "base/text.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 
@@ -32,6 +33,40 @@ Status check_symbols(std::string_view word, std::set<std::string> trades, const 
         "and does not reach this: the strategy reads `None` on those bars and does not advance.",
         word, is_one ? "symbol" : "symbols", listed(missing), is_one ? "is" : "are",
         carried.empty() ? "no symbols at all" : listed(carried), listed(missing)));
+}
+
+std::vector<NamedSeries> named_series(const SeriesSet& series) {
+    std::vector<NamedSeries> named;
+    const Json names = series.save();
+    for (const Json& saved : *names.list()) {
+        const std::string_view name = *saved.text();
+        const std::size_t at = name.rfind('@');
+        NamedSeries one;
+        std::vector<std::string> parts;
+        if (!name.empty() && at != 0) {
+            one.selector.symbol = Symbol(name.substr(0, at));
+            parts.push_back(quoted(one.selector.symbol->str()));
+        }
+        if (at != name.npos) {
+            one.selector.stream = StreamId(std::string(name.substr(at + 1)));
+            parts.push_back(fill("stream={}", quoted(one.selector.stream->str())));
+        }
+        one.written = fill("`pick({})`", joined(parts, ", "));
+        if (!one.selector.is_empty()) named.push_back(std::move(one));
+    }
+    return named;
+}
+
+Status expect_series(const Strategy& strategy, const Market& market) {
+    const std::set<std::string> carried = carried_symbols(market);
+    std::vector<NamedSeries> named;
+    each_rule(strategy, [&](const RuleFacts& rule) {
+        for (NamedSeries& series : named_series(rule.shape.series)) {
+            const auto& [symbol, stream] = series.selector;
+            if (stream || !carried.contains(symbol->str())) named.push_back(std::move(series));
+        }
+    });
+    return expect_series("strategy", std::move(named), market.bars());
 }
 
 Result<RunReport> run_document(const StrategyDocument& document, const Market& market, Wallet& account,

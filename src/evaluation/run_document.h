@@ -18,6 +18,11 @@ inline Status check_symbols(const StrategyDocument& document, const Market& mark
     return check_symbols("document", document.trades(), market);
 }
 
+// The series that chains read, as they are written in Python; and a refusal of those which no bar carries, where rules of a
+// strategy read them. It has rules for the symbols that it has met.
+std::vector<NamedSeries> named_series(const SeriesSet& series);
+Status expect_series(const Strategy& strategy, const Market& market);
+
 // Trades a document over the market's bars, on an account of its own. `stop` ends it in the middle, with Stopped:
 // there is no report of half a run.
 Result<RunReport> run_document(const StrategyDocument& document, const Market& market,

@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "evaluation/rule_doubts.h"
+#include "evaluation/run_document.h"
 #include "market/frequency.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 namespace {
@@ -14,7 +17,8 @@ std::string listed(const Names& symbols) { return "`" + joined(symbols, "`, `") 
 bool have_times(const BegunRun& run) { return carried_beside_prices(run.market.bars()) & kReadsTime; }
 
 Doubts unread_rules(const BegunRun& run) {
-    const std::uint8_t reads = run.strategy.shape().reads_more;
+    std::uint8_t reads = 0;
+    each_rule(run.strategy, [&](const RuleFacts& rule) { reads |= rule.shape.reads_more; });
     if (reads == 0) return {};
     return doubts_about_reader("a rule of this strategy", reads & ~carried_beside_prices(run.market.bars()));
 }
@@ -38,6 +42,44 @@ Doubts misnamed_costs(const BegunRun& run) {
              listed(without_bars), listed(free))};
 }
 
+// A universe may list more than the bars have. It is odd where they carry another symbol that nobody asks for.
+Doubts misnamed_symbols(const BegunRun& run) {
+    constexpr std::size_t some = 20;  // a single day may lack one
+    if (run.market.bars().size() < some) return {};
+    std::set<std::string> named, read;
+    for (const NamedSeries& series : named_series(run.strategy.shape().series)) {
+        if (series.selector.symbol) named.insert(series.selector.symbol->str());
+    }
+    const std::set<std::string> absent = missing_symbols(named, run.market);
+    if (absent.empty()) return {};
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        for (const Market::Series& carried : run.market.series()) {
+            if (rule.shape.series.reads(carried.symbol)) read.insert(carried.symbol.str());
+        }
+    });
+    Names idle;
+    for (const std::string& symbol : carried_symbols(run.market)) {
+        if (!named.contains(symbol) && !read.contains(symbol)) idle.push_back(symbol);
+    }
+    if (idle.empty()) return {};
+    return {fill(
+        "the strategy lists {}, which the bars never carry, and leaves {} alone: names have to match exactly",
+        listed(Names(absent.begin(), absent.end())), listed(idle))};
+}
+
+// One percent of each trade is dear already.
+Doubts commission_in_percent(const BegunRun& run) {
+    if (!run.wallet) return {};
+    constexpr double traded = 1e6, dear = 0.05;
+    for (const auto& [symbol, model] : run.wallet->costs()) {
+        const double share = model.commission.commission(traded, 1.0) / traded;
+        if (share < dear) continue;
+        return {fill("a commission takes {} % of each trade in {}: its rate is a fraction, and 0.1 % is 0.001",
+                     100.0 * share, symbol.str())};
+    }
+    return {};
+}
+
 Doubts untimed_costs(const BegunRun& run) {
     if (!run.wallet || run.wallet->settings().bar_year_fraction) return {};
     const bool has_annual_rates = std::ranges::any_of(run.wallet->costs(), [](const auto& entry) {
@@ -59,7 +101,9 @@ bool spans(const Snapshot::Entry& bar, std::int64_t time) {
     return cadence && 0 < passed && passed < static_cast<std::int64_t>(cadence->seconds() * 1000);
 }
 
-constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules, misnamed_costs, untimed_costs};
+constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules,  misnamed_symbols,      misnamed_costs,
+                                                  untimed_costs, commission_in_percent, odd_sizes,
+                                                  odd_levels};
 
 }  // namespace
 
@@ -116,14 +160,6 @@ Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int6
             Timestamp{*last_bar}.as_text(), timed->atom.time->as_text())};
     }
     return {};
-}
-
-Doubts doubts_about_patience(std::uint64_t needed, std::size_t bars) {
-    if (needed <= bars) return {};
-    return {fill(
-        "nothing was traded: a rule of this strategy waits for {} bars until its start no longer shows, and there "
-        "were {}. `unstable()` waives the wait",
-        needed, bars)};
 }
 
 }  // namespace torvex

@@ -12,6 +12,7 @@ namespace torvex {
 struct BegunRun {
     const Strategy& strategy;
     const Market& market;
+    const Wallet& account;
     const PaperWallet* wallet;  // null for a real account, whose costs are its own
 };
 Doubts doubts_about(const BegunRun& run);
@@ -27,8 +28,5 @@ Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks);
 
 // Of a run that goes on after a bar, and is given some that it has seen.
 Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int64_t> last_bar);
-
-// Of a run without a trade, whose strategy waits for so many bars.
-Doubts doubts_about_patience(std::uint64_t needed, std::size_t bars);
 
 }  // namespace torvex

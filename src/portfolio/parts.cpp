@@ -14,6 +14,13 @@ Result<const Json::List*> states(std::string_view key, const Json& saved, std::s
 
 }  // namespace
 
+void Children::each_rule(const TellRule& tell) const {
+    for (const PortfolioChild& child : *this) torvex::each_rule(*child.strategy, tell);
+}
+void Shares::each_rule(const TellRule& tell) const {
+    for (const Source& share : *this) tell({.shape = share->shape()});
+}
+
 void Children::join_run(RunCells& cells) {
     for (PortfolioChild& child : *this) child.strategy->join_run(cells);
 }

@@ -2,8 +2,7 @@
 // the same.
 #pragma once
 
-#include "backtest/strategy.h"
-#include "strategies/trade_rules.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 
@@ -20,6 +19,7 @@ struct PortfolioChild {
 };
 
 struct Children : std::vector<PortfolioChild> {
+    void each_rule(const TellRule& tell) const;
     void join_run(RunCells& cells);
     void clear();
     Json save() const;
@@ -28,6 +28,7 @@ struct Children : std::vector<PortfolioChild> {
 
 // Weights that move with the bars.
 struct Shares : std::vector<Source> {
+    void each_rule(const TellRule& tell) const;
     void join_run(RunCells& cells);
     void clear();
     Json save() const;

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "snapshot/bars_ahead.h"
+#include "strategies/rule_facts.h"
 #include "strategies/scope.h"
 #include "strategies/universe.h"
 #include "wallet/symbol_table.h"
@@ -84,13 +85,8 @@ public:
         return most;
     }
 
-    // What the rules read beside prices.
-    std::uint8_t reads_more() const {
-        std::uint8_t reads = 0;
-        each([&](const Symbol&, const Member& member) {
-            each_chain(member, [&](const auto& chain) { reads |= chain->shape().reads_more; });
-        });
-        return reads;
+    void each_rule(const TellRule& tell) const {
+        each([&](const Symbol& symbol, const Member& member) { tell_rules(member, &symbol, tell); });
     }
 
     void clear() { table_.clear(); }

@@ -31,6 +31,7 @@ public:
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
     const SeriesSet& traded() const { return series; }
+    const Symbol& symbol() const { return symbol_; }
 
     static constexpr std::string_view kind = "single";
     static constexpr auto fields() {

@@ -3,7 +3,7 @@
 
 #include "backtest/strategy.h"
 #include "strategies/book.h"
-#include "strategies/trade_rules.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 
@@ -32,7 +32,7 @@ std::uint64_t stable_bars(auto&... rules) {
 
 // The strategy names itself in messages: static constexpr std::string_view kind = "pairs".
 template <class Self>
-class StrategyOf : public Strategy {
+class StrategyOf : public Strategy, public ToldRules {
 public:
     void force_rebalance(const std::vector<Symbol>* held_out) final { forced_.set(held_out); }
     void set_capital(double equity) final { book_->set_capital(equity); }
@@ -47,6 +47,18 @@ public:
             return {};
         });
         return most;
+    }
+
+    void each_rule(const TellRule& tell) const override {
+        const Self& self = static_cast<const Self&>(*this);
+        const Symbol* symbol = nullptr;
+        if constexpr (requires { self.symbol(); }) symbol = &self.symbol();
+        tell_rules(self, symbol, tell);
+        (void)each_field<Self>([&](const auto& field) -> Status {
+            const auto& part = self.*field.member;
+            if constexpr (requires { part.each_rule(tell); }) part.each_rule(tell);
+            return {};
+        });
     }
 
     void reset() override {
@@ -67,11 +79,6 @@ public:
         std::vector<Shape> shapes;
         each_chain(self, [&](const auto& chain) { shapes.push_back(chain->shape()); });
         Shape shape = Shape::over(shapes);
-        (void)each_field<Self>([&](const auto& field) -> Status {
-            const auto& part = self.*field.member;
-            if constexpr (requires { part.reads_more(); }) shape.reads_more |= part.reads_more();
-            return {};
-        });
         if constexpr (requires { self.traded(); }) shape.series |= self.traded();
         return shape;
     }

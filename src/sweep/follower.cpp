@@ -49,6 +49,7 @@ double Follower::value(double cash, Held Line::*held) const {
     for (const auto& [symbol, line] : lines_) cash += (line.*held).units * line.price;
     return cash;
 }
+
 void Follower::note_share() {
     double of_run = 0.0, own = 0.0;
     for (const auto& [symbol, line] : lines_) {
@@ -96,7 +97,11 @@ Follower::Target Follower::fitted(const Target& target, double worth, double equ
     double room = ceiling_ * std::max(worth, 0.0), growing = 0.0;
     for (const auto& [symbol, line] : lines_) {
         const double held = std::fabs(target.of(line)), taken = std::fabs(target.allowed * line.run.units);
-        held > taken ? room -= held* line.price : growing += std::fabs(line.run.units) * line.price;
+        if (held > taken) {
+            room -= held * line.price;
+        } else {
+            growing += std::fabs(line.run.units) * line.price;
+        }
     }
     const double most = growing > 0.0 ? std::max(room, 0.0) / growing : target.allowed;
     return {whole, std::min(whole, most)};
@@ -191,18 +196,21 @@ void Follower::book(Fill fill, const Trade& trade) {
 
 void Follower::end_bar(double equity_of_run) {
     const Snapshot& bar = market_.bars()[next_bar_++];
+    double of_run = cash_of_run_, worth = cash_;
     for (auto& [symbol, line] : lines_) {
         if (line.run.units == 0.0 && line.own.units == 0.0) continue;
         const Candle* candle = bar.bar_of(symbol);
         if (candle && std::isfinite(candle->close)) line.price = candle->close;
+        of_run += line.run.units * line.price;
+        worth += line.own.units * line.price;
     }
     // What neither prices nor fills explain is what holding has cost.
     if (equity_of_run > 0.0) {
-        const double charged = value(cash_of_run_, &Line::run) - equity_of_run;
+        const double charged = of_run - equity_of_run;
         cash_of_run_ -= charged;
         cash_ -= share_ * charged;
+        worth -= share_ * charged;
     }
-    const double worth = this->worth();
     if (worth <= 0.0) {
         move_to(nothing_from(next_bar_));
         report_.ruin_bar = report_.equity_curve.size();

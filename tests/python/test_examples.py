@@ -101,6 +101,7 @@ NAMES = dict(
     state=SPEC.warm_up(PaperWallet(10_000.0), DAYS),
     report=Portfolio().add("trend", TREND).run(PaperWallet(10_000.0), DAYS),
     sweep=optimize("!ma_crossover {root: BTC, fast: 1, slow: !param SLOW}", DAYS, grid=[{"SLOW": [2, 3]}]),
+    walk=optimize("!buy_and_hold {root: BTC}", DAYS, grid=[{}], walkforward=(2, 1)),
     today=DAYS,
     curve=[1.0, 2.0],
     returns=[0.1, 0.2],

@@ -111,6 +111,14 @@ def test_windows_are_judged_one_by_one():
     assert sweep.metric_columns == [("returns.total_pct", "returns.total_pct")]
 
 
+def test_windows_without_a_trade_have_the_same_sections():
+    quiet = [BARS[0]] * 60 + BARS
+    sweep = optimize(CROSSING, quiet, grid=GRID, best_by="sharpe", windowed=60, metric_names=["win_rate_pct"])
+    first, *others = sweep.best.metrics_windowed
+    assert first == {"risk_adjusted": {}, "trades": {}}
+    assert all(window.keys() == first.keys() for window in others)
+
+
 def test_one_lucky_window_makes_nobody_the_best():
     rule = "{root: BTC, long: {enter: !gt {lhs: close, rhs: !param ABOVE}, exit: !lt {lhs: close, rhs: !param ABOVE}}}"
     settings = dict(snapshots=BARS[::-1], best_by="sharpe", windowed=30)

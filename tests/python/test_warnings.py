@@ -64,7 +64,7 @@ def test_odd_frames(frame, text):
 
 ODD_BARS = [
     (bars()[::-1], "the bars go back in time, from 2024-03-01T12:00:00Z to 2024-03-01T05:00:00Z"),
-    (bars() + bars(symbol="TIN"), "the bars go back in time"),
+    (bars()[:20] + bars(symbol="TIN")[:20], "the bars go back in time"),
     ([bar for bar in bars() for _ in range(2)], "two bars have the same time, 2023-12-05T07:00:00Z"),
     (bars([time // 1000 for time in TIMES]), "no milliseconds since 1970: the first would be 1970-01-20T"),
     (bars([time * 1000 for time in TIMES]), "no milliseconds since 1970"),
@@ -75,7 +75,7 @@ ODD_BARS = [
 @pytest.mark.parametrize("snapshots, text", ODD_BARS)
 def test_odd_bars(snapshots, text):
     gold = close(pick("GOLD"))
-    each = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 1)
+    each = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 1).position_sizing(lambda _: t.value(0.5))
     calls = [
         lambda: gold.feed(snapshots),
         lambda: each.run(PaperWallet(1000.0), snapshots),
@@ -153,6 +153,15 @@ def test_a_run_that_could_never_trade():
     assert warned(lambda: run("{root: GOLD, long: {enter: !gt {lhs: close, rhs: 9999}}}")) == []
 
 
+def test_a_run_that_mostly_waits():
+    def waiting(days):
+        return t.Strategy("GOLD").long_on(close() > sma(close(), days)).run(PaperWallet(1000.0), FRAME)
+
+    (told,) = warned(lambda: waiting(200))
+    assert "nothing was traded on the first 200 of 300 bars" in told
+    assert warned(lambda: waiting(120)) == []
+
+
 def test_costs_that_are_never_charged():
     def trade(symbols, costs, snapshots, **settings):
         wallet = PaperWallet(1000.0, **settings)
@@ -163,6 +172,8 @@ def test_costs_that_are_never_charged():
     (told,) = warned(lambda: trade(["gold"], fee, bars()))
     assert "costs for `gold`, which the bars never carry, and none for `GOLD`" in told
     assert warned(lambda: trade(["GOLD", "TIN"], fee, bars())) == []
+    (told,) = warned(lambda: trade(["GOLD"], {"commission": {"percentage": {"rate": 0.1}}}, bars()))
+    assert "a commission takes 10 % of each trade in GOLD" in told
     with_index = [{**bar, "INDEX": bar["GOLD"]} for bar in bars()]  # which is never traded
     assert warned(lambda: trade(["GOLD", "TIN"], fee, with_index)) == []
 
@@ -232,6 +243,96 @@ def test_a_warning_that_is_raised_leaves_the_account_alone():
     assert GOLD.run(wallet, FRAME).fills
 
 
+SOME, OTHER = FRAME, FRAME[::-1].set_index(FRAME.index)  # two series on the same days
+
+
+def test_an_indicator_that_remembers_another_series():
+    """It is the loop over frames, or the cell of a notebook that runs again."""
+    average = t.ema(close(), 20)
+    average.feed(SOME)
+    for call in (
+        lambda: average.feed(OTHER),
+        lambda: (close() > average).feed(OTHER),
+        lambda: t.Strategy("GOLD").long_on(close() > average).run(PaperWallet(1000.0), OTHER),
+    ):
+        (told,) = warned(call)
+        assert "was fed up to 2024-03-01 12:00:00 before" in told
+    line = t.sma(close(pick("GOLD")), 5)
+    assert warned(lambda: line.feed(bars())) == []
+    assert len(warned(lambda: line.feed(bars()))) == 1
+
+    average.reset()
+    forgetful = close() * 2
+    for handle, frames in ((average, (SOME[:100], SOME[100:])), (forgetful, (SOME, OTHER))):
+        assert [warned(lambda: handle.feed(frame)) for frame in frames] == [[], []]
+
+
+ODD_RULES = [
+    ("{root: GOLD, long: {enter: true}, sizing: 50}", "a size of 50 is 50 times the account"),
+    ("{root: GOLD, long: {enter: true}, sizing: -0.5}", "a size of -0.5 counts as 0.5"),
+    ("{long: {enter: true}, sizing: 10}", "10 % is 0.1"),
+    ("{root: GOLD, long: {enter: true, stop_loss: 0.95}}", "long positions in GOLD is 0.95, which no price comes near"),
+    ("{root: GOLD, long: {enter: true, take_profit: 1.1}}", "long positions in GOLD is 1.1, which every price has passed"),
+    ("{root: GOLD, short: {enter: true, stop_loss: 1.05}}", "such as `!mul {lhs: entry, rhs: 1.05}`"),
+]
+
+
+@pytest.mark.parametrize("document, text", ODD_RULES)
+def test_shares_that_are_no_shares(document, text):
+    child = f"{{children: [{{name: a, strategy: {document}}}]}}"
+    warm_up = t.load_spec(document).warm_up
+    for call in (lambda: run(document), lambda: run(child), lambda: warm_up(PaperWallet(1000.0), bars())):
+        (told,) = warned(call)
+        assert text in told
+
+
+def test_sizes_and_levels_that_are_meant():
+    levels = "{root: GOLD, long: {enter: true, stop_loss: 60, take_profit: 150}, sizing: 1}"
+    assert warned(lambda: run(levels)) == []
+    assert warned(lambda: run("{root: GOLD, long: {enter: true}, sizing: 3}", max_gross=3.0)) == []
+
+
+def priced(factor, rows=slice(None)):
+    frame = FRAME.copy()
+    frame.iloc[rows, :4] *= factor
+    return frame
+
+
+ODD_OUTCOMES = [
+    ("sizing: 0.4", FRAME[:100], "TIN has no bar in the last 200, and is held to the end"),
+    ("sizing: 0.4", priced(0, 200), "bar 200 of TIN has a close of 0"),
+    ("sizing: 1", FRAME, "the cash was short for 1 of 2 purchases"),
+]
+
+
+@pytest.mark.parametrize("size, tin, text", ODD_OUTCOMES)
+def test_outcomes_that_mislead(size, tin, text):
+    each = f"{{long: {{enter: !gt {{lhs: close, rhs: 0}}}}, {size}}}"
+    dated = {}
+    for symbol, frame in (("GOLD", FRAME), ("TIN", tin)):
+        for time, bar in zip(frame.index, bars(frame=frame, symbol=symbol)):
+            dated.setdefault(time, {}).update(bar)
+    (told,) = warned(lambda: run(each, list(dated.values())))
+    assert text in told
+
+
+def test_a_frame_with_a_worthless_row():
+    (told,) = warned(lambda: t.buy_and_hold("GOLD").run(PaperWallet(1000.0), priced(0, 200)))
+    assert "a row has a close of 0" in told
+
+
+def test_prices_in_which_statistics_see_nothing():
+    """A coin at a millionth has moves that they take for roundings."""
+    score = t.zscore(close(), 20)
+    coin = t.Strategy("COIN").long_on(score < -1, score > 0)
+    tiny = priced(1e-8)
+    for call in (lambda: coin.run(PaperWallet(1000.0), tiny), lambda: score.feed(tiny)):
+        (told,) = warned(call)
+        assert "`zscore`" in told and "multiplied by a million" in told
+    assert warned(lambda: t.zscore(close() * 1e6, 20).feed(tiny)) == []
+    assert warned(lambda: t.sma(close(), 20).feed(tiny)) == []
+
+
 def test_the_truth_of_a_handle():
     for call in (lambda: TREND and TREND, lambda: 1 < close() < 5, lambda: bool(close()), lambda: not TREND):
         (told,) = warned(call)
@@ -250,6 +351,46 @@ def test_symbols_that_the_bars_never_carry():
             strategy.run(PaperWallet(1000.0), both)
 
 
+def test_series_that_no_bar_carries():
+    """Rules that read them would never say anything. Documents refuse them, too."""
+    silver = close(pick("SILVER"))
+    price = lambda symbol: close(pick(symbol))  # noqa: E731
+    both = [{**gold, **tin} for gold, tin in zip(bars(), bars(symbol="TIN"))]
+    strategies = [
+        t.Strategy("GOLD").long_on(silver > 1),
+        t.PairsStrategy("GOLD", "TIN").on(silver > 1),
+        t.MultiAssetStrategy().long_on(lambda _: silver > 1),
+        t.MultiAssetStrategy().long_on(lambda symbol: price(symbol) > 1).rebalance_on(silver > 1),
+        t.BasketStrategy().scored_by(price).sized_by(lambda _: silver),
+    ]
+    for strategy in strategies:
+        for built in (strategy, t.Portfolio().add("a", strategy)):
+            if built is strategies[0]:
+                continue
+            wallet = PaperWallet(1000.0)
+            with raises(ValueError, 'the strategy reads `pick("SILVER")`, which no bar carries'):
+                built.run(wallet, both)
+            assert wallet.orders() == []
+    with raises(ValueError, 'the strategy reads `pick("SILVER")`, which no bar carries'):
+        strategies[0].run(PaperWallet(1000.0), FRAME)
+
+
+def test_bars_of_another_year():
+    """Hourly and monthly bars are judged as if each were a day."""
+    (told,) = warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), bars()))
+    assert "a year has about 1252 of these bars, by their times, and is reckoned to have 252" in told
+    for snapshots, year in ((bars(), 1252), (bars(), 1500), (UNTIMED, 252)):
+        assert warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), snapshots, bars_per_year=year)) == []
+
+
+def test_a_universe_whose_names_do_not_match():
+    both = [{**gold, **tin} for gold, tin in zip(bars(), bars(symbol="TIN"))]
+    listed = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 0)
+    (told,) = warned(lambda: listed.any_of(["GOLD", "tin"]).run(PaperWallet(1000.0), both))
+    assert "lists `tin`, which the bars never carry, and leaves `TIN` alone" in told
+    assert warned(lambda: listed.any_of(["GOLD", "SILVER"]).run(PaperWallet(1000.0), bars())) == []
+
+
 @pytest.mark.parametrize(
     "call, note",
     [
@@ -259,6 +400,8 @@ def test_symbols_that_the_bars_never_carry():
         (lambda: t.fetch("binance", "BTCUSDT", "daily", since="1d ago"), 'daily bars are "1d"'),
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
+        (lambda: t.optimize(GOLD, bars()), "enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}"),
+        (lambda: t.evaluate_report(GOLD), "`strategy.run(wallet, bars)`"),
         (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),
         (lambda: t.load_spec("{universe: [A, B], long: {enter: true}}"), "`universe: !any_of [A, B]`"),
         (lambda: t.load_spec("{root: A, long: {enter: !crossover {lhs: close, rhs: 1}}}"), "`!crosses_above {lhs: …, rhs: …}`"),

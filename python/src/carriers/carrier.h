@@ -18,6 +18,9 @@ struct Carrier : std::variant<Chain<Candle, Out>, Chain<Atom, Out>, Chain<double
     using Output = Out;
     using Carrier::variant::variant;
 
+    // The last date that it was fed, or what it was made of, if the rows had dates and it remembers them.
+    std::string fed_until{};
+
     // A carrier of constants also takes one that cannot hold any.
     template <std::same_as<Carrier<Out>> Rooted>
     Carrier(Rooted chain) : Carrier(std::visit([](auto& held) { return Carrier(std::move(held)); }, chain)) {}

@@ -30,13 +30,16 @@ constexpr bool has_chains_of<Candle, Atom> = false;
 
 template <class Out, class... Ins>
 Carrier<Out> over(std::unique_ptr<Operator<Out, Ins...>> op, typename OperandOf<Ins>::type... operands) {
-    return with_input(common_root({root_of(operands)...}), [&]<class In>() -> Carrier<Out> {
+    std::string fed_until = std::max({operands.fed_until...});
+    Carrier<Out> made = with_input(common_root({root_of(operands)...}), [&]<class In>() -> Carrier<Out> {
         if constexpr ((has_chains_of<In, Ins> && ...)) {
             return over<In>(std::move(op), operand_under<In>(std::move(operands))...);
         } else {
             throw InvariantFailure("no handle holds such a chain");
         }
     });
+    made.fed_until = std::move(fed_until);
+    return made;
 }
 
 template Carrier<double> over(OperatorOf<double(double)>, AnySource);

@@ -20,7 +20,7 @@ Functions oscillator_functions() {
             "Relative strength index of `source` over `period` (Wilder's 14 by default)."),
         function<"stochastic", "source, period=14", over_period<make::stochastic>>(
             "Stochastic %K of `source` over `period` (14 by default): from 0 at the lowest of\n"
-            "the last values to 1 at the highest."),
+            "the last values to 1 at the highest, not to 100."),
         function<"cci", "source, period=20", over_period<make::cci>>(
             "Commodity channel index of `source` over `period` (20 by default)."),
         function<"stoch_rsi", "source, rsi_period=14, stoch_period=14", stoch_rsi>(

@@ -25,34 +25,37 @@ constexpr const char* kFalling =
     "the dates of the rows go back in time. Rows are taken as they come, so the oldest has to be first";
 
 // The ends alone tell of rows that begin with the newest. There may be a million texts between them.
-Doubts doubts_about(const Ref& dates) {
-    const std::string last = date_at(dates, -1);
-    if (!last.empty() && last < date_at(dates, 0)) return {kFalling};
-    return {};
+RowDates ends_of(const Ref& dates) {
+    RowDates ends{date_at(dates, 0), date_at(dates, -1)};
+    if (!ends.last.empty() && ends.last < ends.first) ends.doubts = {kFalling};
+    return ends;
 }
 
 // An index of times knows its order, or finds it out once.
-Doubts doubts_about_index(PyObject* rows) {
+RowDates dates_of_index(PyObject* rows) {
     const Ref index = attribute(rows, "index");
-    Doubts doubts = doubts_about(index);
-    const bool has_times = !date_at(index, 0).empty() && PyObject_HasAttrString(index.get(), "tz_localize");
-    if (!doubts.empty() || !has_times) return doubts;
-    if (!says(index, "is_monotonic_increasing")) return {kFalling};
-    if (!says(index, "is_unique")) return {"the index has a date twice: each of its rows counts"};
-    return {};
+    RowDates dates = ends_of(index);
+    const bool has_times = !dates.first.empty() && PyObject_HasAttrString(index.get(), "tz_localize");
+    if (!dates.doubts.empty() || !has_times) return dates;
+    if (!says(index, "is_monotonic_increasing")) {
+        dates.doubts = {kFalling};
+    } else if (!says(index, "is_unique")) {
+        dates.doubts = {"the index has a date twice: each of its rows counts"};
+    }
+    return dates;
 }
 
-Doubts doubts_about_column(PyObject* rows, const char* name) {
+RowDates dates_of_column(PyObject* rows, const char* name) {
     const Ref key = to_python(name);
     if (!checked(PySequence_Contains(rows, key.get()))) return {};
     const Ref column = Ref::owned(PyObject_GetItem(rows, key.get()));
     // A series of pandas is asked by the labels of its rows, and its array by their places.
     const bool is_labelled = PyObject_HasAttrString(column.get(), "array");
-    return doubts_about(is_labelled ? attribute(column.get(), "array") : column);
+    return ends_of(is_labelled ? attribute(column.get(), "array") : column);
 }
 
 // What a look gives, or nothing where it fails: most rows have no dates there.
-Doubts tried(auto look) {
+RowDates tried(auto look) {
     try {
         return look();
     } catch (const PythonError&) {
@@ -63,13 +66,21 @@ Doubts tried(auto look) {
 
 }  // namespace
 
-Doubts doubts_about_dates(PyObject* rows) {
-    Doubts doubts = tried([&] { return doubts_about_index(rows); });
-    if (!PyDict_Check(rows) && !PyObject_HasAttrString(rows, "columns")) return doubts;
+RowDates dates_of(PyObject* rows) {
+    RowDates dates = tried([&] { return dates_of_index(rows); });
+    if (!PyDict_Check(rows) && !PyObject_HasAttrString(rows, "columns")) return dates;
     for (const char* name : {"date", "Date", "time", "Time"}) {
-        if (doubts.empty()) doubts = tried([&] { return doubts_about_column(rows, name); });
+        if (dates.first.empty()) dates = tried([&] { return dates_of_column(rows, name); });
     }
-    return doubts;
+    return dates;
+}
+
+Doubts doubts_about_past(std::string_view chain, const std::string& fed_until, const RowDates& dates) {
+    if (dates.first.empty() || dates.first >= fed_until) return {};
+    return {fill(
+        "{} was fed up to {} before, and goes on from there with rows from {} on. `reset()` has an indicator start anew, "
+        "and each series wants one of its own",
+        chain, fed_until, dates.first)};
 }
 
 }  // namespace torvex::python

@@ -6,7 +6,14 @@
 
 namespace torvex::python {
 
-// They are the index of pandas, or a column `date` or `time`.
-Doubts doubts_about_dates(PyObject* rows);
+// They are the index of pandas, or a column `date` or `time`. As texts, which sort as they do; empty where rows have none.
+struct RowDates {
+    std::string first{}, last{};
+    Doubts doubts{};
+};
+RowDates dates_of(PyObject* rows);
+
+// Of rows for a chain that has been fed up to some date before, and goes on from there. It is "this indicator".
+Doubts doubts_about_past(std::string_view chain, const std::string& fed_until, const RowDates& dates);
 
 }  // namespace torvex::python

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "python/src/classes/market.h"
-#include "python/src/feed/dates.h"
 
 namespace torvex::python {
 namespace {
@@ -67,7 +66,8 @@ PyObject* checked_series(PyObject* data) {
 }  // namespace
 
 CandleColumns::CandleColumns(PyObject* data)
-    : close_(close_of(checked_frame(data))),
+    : dates_(dates_of(checked_frame(data))),
+      close_(close_of(data)),
       open_(find_column(data, "open")),
       high_(find_column(data, "high")),
       low_(find_column(data, "low")),
@@ -80,7 +80,7 @@ CandleColumns::CandleColumns(PyObject* data)
               fill("'{}' has length {} but 'close' has length {}", name, (*column)->size(), size()));
     }
     warn_of_columns();
-    warn_each(doubts_about_dates(data));
+    warn_each(dates_.doubts);
     warn_of_gaps();
 }
 
@@ -124,8 +124,18 @@ Bars CandleColumns::slice(std::size_t at, std::size_t count) {
     return Bars::in_columns({open, high, low, close, volume}, count);
 }
 
-Input<double>::Input(PyObject* data) : column_(Column::of(checked_series(data), "input")) {
-    warn_each(doubts_about_dates(data));
+Input<double>::Input(PyObject* data)
+    : dates_(dates_of(checked_series(data))), column_(Column::of(data, "input")) {
+    warn_each(dates_.doubts);
+}
+
+RowDates Input<Snapshot>::dates() const {
+    const auto time_of = [](const Snapshot& bar) {
+        const Atom* timed = bar.timed_atom();
+        return timed && timed->time ? timed->time->as_text() : "";
+    };
+    if (snapshots_.empty()) return {};
+    return {time_of(snapshots_.front()), time_of(snapshots_.back())};
 }
 
 std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {

@@ -4,8 +4,10 @@
 #include <array>
 #include <optional>
 
+#include "evaluation/outcome_doubts.h"
 #include "evaluation/run_doubts.h"
 #include "python/src/feed/column.h"
+#include "python/src/feed/dates.h"
 #include "runtime/chain.h"
 
 namespace torvex::python {
@@ -18,6 +20,8 @@ public:
     explicit CandleColumns(PyObject* data);
 
     std::size_t size() const { return close_.size(); }
+    const RowDates& dates() const { return dates_; }
+    Closes closes() const { return closes_of(close_.values()); }
 
     // At most kSlice bars, which lie there until the next are asked for.
     Bars slice(std::size_t at, std::size_t count);
@@ -26,6 +30,7 @@ private:
     void warn_of_columns() const;
     void warn_of_gaps();
 
+    RowDates dates_;
     Column close_;
     std::optional<Column> open_, high_, low_, volume_;
     std::array<double, kSlice> highs_, lows_, no_volume_{};  // in place of columns that are absent
@@ -46,6 +51,8 @@ class Input<Atom> {
 public:
     explicit Input(PyObject* data) : columns_(data) {}
     std::size_t size() const { return columns_.size(); }
+    const RowDates& dates() const { return columns_.dates(); }
+    Closes closes() const { return columns_.closes(); }
     std::uint8_t carried_beside_prices() const { return 0; }
     std::span<const Atom> slice(std::size_t at, std::size_t count) {
         const Bars bars = columns_.slice(at, count);
@@ -63,11 +70,14 @@ class Input<double> {
 public:
     explicit Input(PyObject* data);
     std::size_t size() const { return column_.size(); }
+    const RowDates& dates() const { return dates_; }
+    Closes closes() const { return closes_of(column_.values()); }
     std::span<const double> slice(std::size_t at, std::size_t count) const {
         return column_.values().subspan(at, count);
     }
 
 private:
+    RowDates dates_;
     Column column_;
 };
 
@@ -79,6 +89,8 @@ class Input<Snapshot> {
 public:
     explicit Input(PyObject* data) : snapshots_(snapshots_from_sequence(data)) {}
     std::size_t size() const { return snapshots_.size(); }
+    RowDates dates() const;
+    Closes closes() const { return closes_of(snapshots_); }
     std::uint8_t carried_beside_prices() const { return torvex::carried_beside_prices(snapshots_); }
     std::span<const Snapshot> slice(std::size_t at, std::size_t count) const {
         return std::span(snapshots_).subspan(at, count);

@@ -7,6 +7,14 @@
 
 namespace torvex::python {
 
+// Whether a statistic has found no movement in most rows: it is exactly 0 there, or 1 for a ratio.
+inline bool sees_little(Slice<double> outputs) {
+    constexpr std::size_t some = 20;
+    const auto is_blind = [](MaybeReal output) { return output && (*output == 0.0 || *output == 1.0); };
+    const auto blind = static_cast<std::size_t>(std::ranges::count_if(outputs, is_blind));
+    return outputs.size() >= some && 2 * blind > outputs.size();
+}
+
 // Calls begin(rows) when the whole input has been read, and then write(row, values) for each slice of outputs.
 template <class Out, class... Constant>
 void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, auto write) {
@@ -30,9 +38,18 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
                     const std::uint8_t lacks = reads ? reads & ~input.carried_beside_prices() : 0;
                     warn_each(doubts_about_reader("this indicator", lacks));
                 }
+                if (const bool remembers = held->readiness().stable_bars() > 1; remembers) {
+                    const RowDates& dates = input.dates();
+                    warn_each(doubts_about_past("this indicator", handle.fed_until, dates));
+                    if (!dates.last.empty()) handle.fed_until = dates.last;
+                }
+                Slice<Out> last;
                 each_slice(input.size(), [&](std::size_t at, std::size_t count) {
-                    return held->update_slice(input.slice(at, count), room);
+                    return last = held->update_slice(input.slice(at, count), room);
                 });
+                if constexpr (std::is_same_v<Out, double>) {
+                    if (sees_little(last) && input.closes().are_tiny()) warn(kTinyPrices);
+                }
             }
         },
         handle);

@@ -139,6 +139,11 @@ void reset(Handle& handle) {
             if constexpr (requires { held->reset(); }) held->reset();
         },
         chain_of(handle));
+    if constexpr (requires { handle.chain; }) {
+        handle.chain.fed_until.clear();
+    } else {
+        handle.fed_until.clear();
+    }
 }
 
 // The methods that every handle with a chain has, after its own.

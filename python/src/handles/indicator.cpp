@@ -98,7 +98,8 @@ const ClassRow& class_row<AnySource>() {
             method<"diff", "period=1", look_back<make::diff>>("The change over `period` bars."),
             method<"ratio", "period=1", look_back<make::ratio>>(
                 "The value divided by that of `period` bars back."),
-            method<"roc", "period=1", look_back<make::roc>>("The change over `period` bars in percent."),
+            method<"roc", "period=1", look_back<make::roc>>(
+                "The change over `period` bars in percent: 5 for 5 %, unlike `ratio`, which is 1.05 then."),
             method<"rolling_max", "period", roll<make::rolling_max>>(
                 "The largest of the last `period` values."),
             method<"rolling_min", "period", roll<make::rolling_min>>(

@@ -49,6 +49,8 @@ Functions evaluation_functions() {
         "Metrics assume a **closed system** — see the note on `torvex.metrics`.\n\n"
         "    found = evaluate_report(report, bars_per_year=365)\n"
         "    found[\"returns\"][\"cagr_pct\"], found[\"risk_adjusted\"][\"sharpe\"], found[\"drawdown\"][\"max_pct\"]\n\n"
+        "A report knows no times. So say how many of its bars make a year: 252 are the days of a stock, 12 are months, and\n"
+        "months that pass for days have a Sharpe ratio 4.6 times too high.\n\n"
         "The dict has a section for each line below but `costs`, which a sweep alone knows. `optimize` calls a metric by\n"
         "its section and its name: \"returns.cagr_pct\".\n" +
         listed_metrics())};

@@ -102,9 +102,12 @@ const ClassRow& class_row<RunReport>() {
         .name = "RunReport",
         .doc =
             "What a run leaves behind: its equity curve, fills, refused orders and initial equity.\n\n"
-            "`evaluate_report` judges it. Its fills become a frame with the dates of the bars like this:\n\n"
+            "`evaluate_report` judges it. Its fills, and the trades that they make, become frames with the dates of the bars\n"
+            "like this:\n\n"
             "    pandas.DataFrame([{\"date\": bars.index[fill.bar], \"side\": fill.order.side,\n"
-            "                       \"units\": fill.order.units, \"price\": fill.order.price} for fill in report.fills])\n\n"
+            "                       \"units\": fill.order.units, \"price\": fill.order.price} for fill in report.fills])\n"
+            "    pandas.DataFrame([{\"from\": bars.index[trade.entry_bar], \"to\": bars.index[trade.exit_bar],\n"
+            "                       \"earned\": trade.pnl} for trade in metrics.reconstruct_trades(report.fills)])\n\n"
             "Runs of strategies return one. An equity curve that comes from elsewhere, such as a live account,\n"
             "becomes one by hand, and can be evaluated like a run:\n\n"
             "    report = RunReport(curve, 10_000.0)\n"
@@ -142,6 +145,7 @@ const ClassRow& class_row<RunReport>() {
                  "How many fills traded materially less than their orders asked for, and the "
                  "smallest share among them; None without such fills.")},
         .slots = {repr<write>()},
+        .advice = "a run gives one: `strategy.run(wallet, bars)`",
     };
     return row;
 }

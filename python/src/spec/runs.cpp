@@ -2,6 +2,7 @@
 #include "python/src/spec/runs.h"
 
 #include "evaluation/significance.h"
+#include "evaluation/year_doubts.h"
 #include "metrics/windows.h"
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
@@ -20,7 +21,7 @@ RunAccount account_for(PyObject* wallet, const Market& market) {
 RunReport report_of(const StrategySpec& spec, const Market& market, const RunAccount& account) {
     const auto& [document, written] = spec;
     value_or_spec_error(check_symbols(document, market), written);
-    value_or_spec_error(expect_series(document.series(), market.bars()), written);
+    value_or_spec_error(expect_series("document", document.series(), market.bars()), written);
     return account.explaining(market, [&](const DriveOptions& options) {
         SnapshotSource bars(market.bars());
         Result<RunReport> report = interruptibly(bars, [&](BarSource& watched) {
@@ -84,6 +85,7 @@ Ref evaluate(const StrategySpec& spec, Arguments& arguments) {
     PyObject* sequence = arguments.take_object();
     const Wanted wanted = take_wanted(arguments, spec.written);
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
+    warn_each(doubts_about_year(snapshots, wanted.metrics.bars_per_year));
     const Market market(snapshots);
     const RunAccount account = account_for(wallet, market);
     const RunReport report = report_of(spec, market, account);

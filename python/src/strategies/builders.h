@@ -24,6 +24,7 @@ struct SingleAssetBuilder {
     Symbol symbol;
     SingleAssetRules rules{};
     bool is_preset = false;
+    std::string fed_until{};  // the last date that a signal of its rules was fed before
 
     static constexpr auto kind = DocumentKind::single;
     std::unique_ptr<Strategy> build(double equity) const;

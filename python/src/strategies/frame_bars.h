@@ -3,6 +3,7 @@
 
 #include "backtest/drive.h"
 #include "evaluation/market.h"
+#include "evaluation/outcome_doubts.h"
 #include "python/src/feed/input.h"
 
 namespace torvex::python {
@@ -13,6 +14,9 @@ public:
 
     BarsAhead next() override;
     std::size_t size() const override { return columns_.size(); }
+
+    Closes closes() const { return columns_.closes(); }
+    const RowDates& dates() const { return columns_.dates(); }
 
     // The market of one bar: but for their prices all are alike.
     Market market() const { return Market(std::span(made_).first(1)); }

@@ -62,9 +62,15 @@ const ClassRow& class_row<MultiAssetBuilder>() {
                 "Be short a symbol from where its `enter` signal is true until its `exit` signal is."),
             method<"position_sizing", "factory", position_sizing>(
                 "The share of the account that a symbol's entries are for: 1 unless this is given. On a bar where the\n"
-                "symbol's indicator has no value its position is left as it is."),
+                "symbol's indicator has no value its position is left as it is.\n\n"
+                "Where the cash is short, symbols get it in the order of their names: shares of 1 over their number leave some\n"
+                "for all."),
             method<"rebalance_on", "signal", rebalance_on<Builder>>(
-                "Bring all positions back to their sizes on the bars where `signal` is true, such as `every(20)`."),
+                "Bring all positions back to their sizes on the bars where `signal` is true, such as `every(20)`. Two symbols\n"
+                "at 60 % and 40 %, put back each month:\n\n"
+                "    shares = {\"BTC\": 0.6, \"ETH\": 0.4}\n"
+                "    mix = MultiAssetStrategy().any_of(list(shares)).long_on(lambda sym: close(pick(sym)) > 0)\n"
+                "    mix = mix.position_sizing(lambda sym: value(shares[sym])).rebalance_on(monthly())"),
         }),
         .slots = {repr<write>(), traverse<&Builder::enter_long, &Builder::exit_long, &Builder::enter_short,
                                           &Builder::exit_short, &Builder::sizing>()},

@@ -145,7 +145,9 @@ const ClassRow& class_row<PortfolioBuilder>() {
                  "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)` or\n"
                  "`monthly()`. Otherwise each strategy keeps what it earns.\n\n"
                  "What a strategy is given stays cash until its next entry, or until it resizes by a `rebalance_on` of its own:\n"
-                 "`buy_and_hold(\"BTC\")` never does, and `buy_and_hold(\"BTC\").rebalance_on(every(5))` within five bars."),
+                 "`buy_and_hold(\"BTC\")` never does, and `buy_and_hold(\"BTC\").rebalance_on(every(5))` within five bars. On the\n"
+                 "portfolio's own bars the strategies resize first, and the capital moves then: with the same `signal` they trade\n"
+                 "it a period late. Fixed shares, such as 60 % and 40 %, are a `MultiAssetStrategy`; see its `rebalance_on`."),
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),

@@ -29,7 +29,7 @@ Functions preset_functions() {
             "A `Strategy` that buys the symbol on the first bar and keeps it."),
         function<"ma_crossover", "symbol, fast, slow", Preset<ma_crossover>::of>(
             "A `Strategy` that is long from where the average of the last `fast` closes rises above that of the last\n"
-            "`slow`, and short from where it falls below."),
+            "`slow`, and short from where it falls below. With the two changed round it is the opposite rule."),
         function<"rsi_reversal", "symbol, period, oversold=30.0, exit_level=50.0", Preset<rsi_reversal>::of>(
             "A `Strategy` that buys where the RSI falls below `oversold`, and sells where it rises above `exit_level`."),
         function<"donchian_breakout", "symbol, period", Preset<donchian_breakout>::of>(

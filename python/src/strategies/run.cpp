@@ -7,9 +7,9 @@ namespace torvex::python {
 
 const std::string what_a_run_leaves =
     "\n\nWhat the wallet holds already is left alone, and the run trades with the rest of its equity. What the\n"
-    "strategy holds at the end stays open, so another run wants a new wallet, or its `reset()`. An entry, an exit\n"
-    "or a stop of the strategy removes the stop and the take-profit that you have set on its symbol, and an order that has\n"
-    "met no bar yet.\n\n"
+    "strategy holds at the end stays open. So another run wants a new wallet, or its `reset()`: a wallet that is used again\n"
+    "begins with what the last run has left. An entry, an exit or a stop of the strategy removes the stop and the\n"
+    "take-profit that you have set on its symbol, and an order that has met no bar yet.\n\n"
     "On a real account each run buys beside what the ones before have bought, and never sells that. `run_resumable` goes on\n"
     "with it.";
 
@@ -80,12 +80,13 @@ void RunAccount::warn_of_rest() const {
 std::function<void(const Strategy&)> warning_of_doubts(const Market& market, const LentWallet& wallet) {
     return [&](const Strategy& strategy) {
         const LockHeld lock;
-        warn_each(doubts_about({strategy, market, wallet.paper()}));
+        warn_each(doubts_about({strategy, market, *wallet, wallet.paper()}));
     };
 }
 
 RunReport RunAccount::explaining(const Market& market,
-                                 const std::function<RunReport(const DriveOptions& options)>& drive) const {
+                                 const std::function<RunReport(const DriveOptions& options)>& drive,
+                                 const Closes* of_frame) const {
     warn_of_rest();
     const auto warn_of_doubts = warning_of_doubts(market, wallet_);
     std::uint64_t patience = 0;
@@ -99,8 +100,10 @@ RunReport RunAccount::explaining(const Market& market,
     };
     try {
         RunReport report = drive(options);
-        const bool did_nothing = report.fills.empty() && report.rejections.empty();
-        if (did_nothing) warn_each(doubts_about_patience(patience, report.equity_curve.size()));
+        // What a real account has traded has to reach the caller, also where he has warnings raised.
+        if (!wallet_.paper()) return report;
+        warn_each(doubts_about(of_frame ? EndedRun{report, patience, *of_frame, {}}
+                                        : EndedRun{report, patience, closes_of(market.bars()), market.bars()}));
         return report;
     } catch (const PythonError&) {
         if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);
@@ -108,14 +111,24 @@ RunReport RunAccount::explaining(const Market& market,
     }
 }
 
-Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build) {
+Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build,
+        const Closes* of_frame) {
     const RunAccount account(wallet, market, bars.size());
-    return new_object(account.explaining(market, [&](const DriveOptions& options) {
+    const auto drive_new = [&](DriveOptions options) {
+        const auto refuse_unknown = [&](const Strategy& strategy) {
+            const LockHeld lock;
+            value_or_raise(expect_series(strategy, market));
+        };
+        options.on_start = [refuse_unknown, warn_of_doubts = options.on_start](const Strategy& strategy) {
+            refuse_unknown(strategy);
+            warn_of_doubts(strategy);
+        };
         // The clone shares no lines, position or book with the builder, nor with another run of it.
         const std::unique_ptr<Strategy> strategy = build((*account).equity())->clone();
         return interruptibly(bars,
                              [&](BarSource& watched) { return drive(*strategy, watched, *account, options); });
-    }));
+    };
+    return new_object(account.explaining(market, drive_new, of_frame));
 }
 
 }  // namespace torvex::python

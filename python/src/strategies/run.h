@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "evaluation/outcome_doubts.h"
 #include "evaluation/run_document.h"
 #include "python/src/feed/input.h"
 #include "python/src/toolkit/interrupt.h"
@@ -17,8 +18,9 @@ using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
 // whatever is wrong with them is told before anything else. The market says what they carry.
 //
 // What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the
-// run until the call ends, in whichever way.
-Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build);
+// run until the call ends, in whichever way. The closes are those of a frame, whose market is one bar.
+Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build,
+        const Closes* of_frame = nullptr);
 
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
@@ -57,7 +59,8 @@ public:
     // Gives the report of drive(options). Its caller is warned of what he may not have meant. A run that begins with next
     // to nothing is told why: by a warning, too, or in a note of its refusal where nothing at all is left for it.
     RunReport explaining(const Market& market,
-                         const std::function<RunReport(const DriveOptions& options)>& drive) const;
+                         const std::function<RunReport(const DriveOptions& options)>& drive,
+                         const Closes* of_frame = nullptr) const;
 
 private:
     void warn_of_rest() const;

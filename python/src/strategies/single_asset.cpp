@@ -27,6 +27,7 @@ Builder side(const Builder& self, Arguments& arguments) {
     SideRules& rules = changed.rules.on(which);
     rules.enter = rooted(*entering, self.symbol);
     rules.exit = leaving ? rooted(**leaving, self.symbol) : constant_signal(false);
+    changed.fed_until = std::max({self.fed_until, entering->fed_until, leaving ? (*leaving)->fed_until : ""});
     return changed;
 }
 Builder position_sizing(const Builder& self, Arguments& arguments) {
@@ -45,7 +46,10 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
 Ref run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
-    return run(wallet, bars, bars.market(), [&](double equity) { return self.build(equity); });
+    warn_each(doubts_about_past("a signal of this strategy", self.fed_until, bars.dates()));
+    const Closes closes = bars.closes();
+    return run(
+        wallet, bars, bars.market(), [&](double equity) { return self.build(equity); }, &closes);
 }
 
 std::string write(const Builder& self) {
@@ -70,7 +74,8 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "A strategy never changes: each method gives a new one, and every run begins anew. Signals and indicators are\n"
             "taken with the state that they have at the call; what they are fed later does not reach the strategy.\n\n"
             "An entry on one side turns a position on the other round. All orders fill at the open of the next bar.\n"
-            "Stops and take-profits are written in documents, see `load_spec`, and the wallet says what trades cost.\n\n"
+            "Stops and take-profits are written in documents, see `load_spec`, and so is what `optimize` searches. The wallet says\n"
+            "what trades cost.\n\n"
             "Nothing is traded before all signals and sizes are stable: an EMA has a value at once, but its start shows in\n"
             "it for a while. `stable_bars()` tells for how long, and `unstable()` waives the wait.",
         .constructor = constructor<"symbol", make>(),

@@ -233,7 +233,9 @@ const ClassRow& class_row<WalkForwardResult>() {
         .doc =
             "The result of a walk-forward run (`torvex.optimize(..., walkforward=(is,\n"
             "oos))`). Carries per-fold winner rows, the stitched composite OOS equity\n"
-            "curve, and the composite metrics document.",
+            "curve, and the composite metrics document. Its folds become a frame like this:\n\n"
+            "    pandas.DataFrame([{\"from\": bars.index[fold.oos_range[0]], **fold.values, **fold.oos_metrics[\"returns\"]}\n"
+            "                      for fold in walk])",
         .properties = Whole<WalkForwardResult>::properties(
             {property<composite_equity>(
                  "composite_equity", "What an account was worth that traded each fold's winner out of sample."),

@@ -5,6 +5,14 @@
 namespace torvex::python {
 namespace {
 
+// For who passes a strategy that was built in Python where a document is wanted.
+constexpr const char* kAsDocument =
+    "this wants a strategy as a document, which can leave open what a search tries:\n"
+    "    root: BTC\n"
+    "    long:\n"
+    "      enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}\n"
+    "      exit: !lt {lhs: close, rhs: !sma {period: !param DAYS}}";
+
 bool is_numpy_bool(PyObject* value) {
     const std::string name = type_name_of(value);
     return (name == "bool_" || name == "bool") &&
@@ -16,7 +24,10 @@ bool is_numpy_bool(PyObject* value) {
 bool is_text(PyObject* object) { return PyUnicode_Check(object); }
 
 std::string_view text_of(PyObject* object) {
-    if (!is_text(object)) raise_not_instance(object, "str");
+    if (!is_text(object)) {
+        const bool is_strategy = PyObject_HasAttrString(object, "run_resumable");
+        raise_not_instance(object, "str", is_strategy ? kAsDocument : nullptr);
+    }
     Py_ssize_t size = 0;
     const char* text = PyUnicode_AsUTF8AndSize(object, &size);
     if (!text) throw PythonError();

@@ -62,7 +62,8 @@ std::vector<PyMethodDef> wallet_methods(std::vector<PyMethodDef> own) {
                 "Symbols that quote together belong in one `advance`, where there is one: an account pays interest\n"
                 "for each call."),
             method<"set", "symbol, side, size", change<W, set>>(
-                "Target a position of `size` on this side, at the next open."),
+                "Target a position of `size` on this side, at the next open. It says what is held then, whatever is held\n"
+                "now: with 5 units, `set(\"A\", \"sell\", 2)` ends at -2, and `set_position(\"A\", 3)` sells 2."),
             method<"set_position", "symbol, target", change<W, set_position>>(
                 "Target a position in signed units, at the next open."),
             method<"close", "symbol", change<W, close>>("Target no position."),
@@ -82,7 +83,9 @@ std::vector<PyMethodDef> wallet_methods(std::vector<PyMethodDef> own) {
                 "The account as JSON text, with its working orders and without settings, costs, logs and keys."),
             method<"restore_state", "state", change<W, restore_state>>(
                 "Continue from the text of `snapshot_state`. A refused text changes nothing."),
-            method<"position", "symbol", ask<W, position>>("The units held, negative for a short."),
+            method<"position", "symbol", ask<W, position>>(
+                "The units held, negative for a short. Of a real account it is what was read last: 0 until\n"
+                "`refresh_account()` or a run has read it."),
             method<"price", "symbol", ask<W, price>>("The last close that was fed, or None."),
             method<"leverage", "symbol", ask<W, leverage>>(
                 "The exposure allowed, as a multiple of equity; None where the account does not say."),
@@ -96,7 +99,10 @@ std::vector<PyGetSetDef> wallet_properties(std::vector<PyGetSetDef> own) {
         own.end(),
         {
             property<read<W, &Wallet::funds>>("funds", "The cash; negative where some is borrowed."),
-            property<read<W, &Wallet::equity>>("equity", "The cash and every position at its last close."),
+            property<read<W, &Wallet::equity>>(
+                "equity",
+                "The cash and every position at its last close. Of a real account it is what was read\n"
+                "last: 0 until `refresh_account()` or a run has read it."),
             property<read<W, &Wallet::can_short>>("can_short", "Whether a position can be negative."),
             property<read<W, &Wallet::quote_ccy>>("quote_ccy", "The name of the cash, or None."),
             property<read<W, &Wallet::data_sources>>(

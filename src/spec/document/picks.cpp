@@ -67,7 +67,7 @@ std::vector<NamedSeries> named_series(const Json& document) {
     return named;
 }
 
-Status expect_series(std::vector<NamedSeries> named, std::span<const Snapshot> bars) {
+Status expect_series(std::string_view reader, std::vector<NamedSeries> named, std::span<const Snapshot> bars) {
     for (auto bar = bars.begin(); bar != bars.end() && !named.empty(); ++bar) {
         std::erase_if(named, [&](const NamedSeries& series) {
             const auto is_it = [&](const Snapshot::Entry& entry) { return carries(entry, series.selector); };
@@ -77,10 +77,10 @@ Status expect_series(std::vector<NamedSeries> named, std::span<const Snapshot> b
     if (named.empty()) return {};
     std::set<std::string> missing;
     for (NamedSeries& series : named) missing.insert(std::move(series.written));
-    return refuse(fill(
-        "the document reads {}, which no bar carries: whatever needs that would never have a value, and the run "
-        "would say nothing of it. The bars are those of {}.",
-        joined(missing, ", "), tags_of(bars)));
+    return refuse(
+        fill("the {} reads {}, which no bar carries: whatever needs that would never have a value, and the run "
+             "would say nothing of it. The bars are those of {}.",
+             reader, joined(missing, ", "), tags_of(bars)));
 }
 
 }  // namespace torvex

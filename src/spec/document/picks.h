@@ -15,7 +15,7 @@ struct NamedSeries {
 std::vector<NamedSeries> named_series(const Json& document);
 
 // Refuses a series that no bar carries: what reads it would never have a value, and nobody would say so. Bars
-// without a stream fit every cadence.
-Status expect_series(std::vector<NamedSeries> named, std::span<const Snapshot> bars);
+// without a stream fit every cadence. The reader is a "document".
+Status expect_series(std::string_view reader, std::vector<NamedSeries> named, std::span<const Snapshot> bars);
 
 }  // namespace torvex

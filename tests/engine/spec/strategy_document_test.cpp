@@ -70,7 +70,8 @@ TEST(StrategyDocument, RefusesBarsWithoutTheSeriesThatItReads) {
     bar.push(Symbol("ETH"), {}, Atom{Candle{1, 1, 1, 1, 1}, {}, {}});
     const auto refusal = [&](const std::string& sizing) {
         const Status status = expect_series(
-            read("{root: BTC, meta: {pick: {symbol: X}}, sizing: " + sizing + "}")->series(), {&bar, 1});
+            "document", read("{root: BTC, meta: {pick: {symbol: X}}, sizing: " + sizing + "}")->series(),
+            {&bar, 1});
         const std::string text = status ? "" : status.error().text();
         return text.substr(0, text.find(':', text.find("carries")));
     };

@@ -149,6 +149,25 @@ TEST(WalkForward, TakesOverWhatAnAccountMayHold) {
     }
 }
 
+TEST(WalkForward, PutsIdleMoneyToWorkWhereTheRunTradesNext) {
+    // A short up to the 130th bar, and a long from there on.
+    std::vector<Snapshot> bars = up_and_down();
+    const double level = bars[130].bar_of(Symbol("BTC"))->close;
+    Trials trials = trials_over(bars, {{"LEVEL", level}},
+                                "{root: BTC, long: {enter: !gt {lhs: close, rhs: !param LEVEL}}, "
+                                "short: {enter: !lt {lhs: close, rhs: !param LEVEL}}}");
+    const RunReport run = *trials.run({0, 0}, nobody_stops);
+    const WalkForward walk = walked(trials, {}, {110, 30});
+    const std::vector<double>& equity = walk.composites[0].equity_curve;
+    const std::size_t first = walk.folds[0].range.out_of_sample.start;
+    const auto earned = [](const std::vector<double>& equity, std::size_t bar) {
+        return equity[bar] / equity[bar - 1] - 1.0;
+    };
+    EXPECT_LT(earned(run.equity_curve, 125), 2.0 * earned(equity, 125 - first));  // both lose
+    EXPECT_GT(earned(equity, 136 - first), 0.003);
+    EXPECT_NEAR(earned(equity, 136 - first), earned(run.equity_curve, 136), 1e-12);
+}
+
 // The run of a point may have become rich before a fold begins, which says nothing about the fold.
 TEST(WalkForward, JudgesAmountsOfMoneyByTheAccountThatBeginsThere) {
     const std::vector<Snapshot> bars = walk(500, 1);

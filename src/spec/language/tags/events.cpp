@@ -58,7 +58,7 @@ constexpr Tag kTags[] = {
         "**Writing `!never` is not the same as omitting the field.** Each shape has its own default: "
         "`single:` / `pairs:` / `multi:` default to `!never`, but `basket:` defaults to `!every 1` — every "
         "bar, the *most* active setting. On a basket, omitting `rebalance_on:` and writing `!never` are "
-        "opposite ends of the range. See the Defaults table under *Rebalance* in `docs/STRATEGIES.md`."),
+        "opposite ends of the range."),
     Tag("every", made<make::every>, predicate, "constants", kBool,
         Form(Form::newtype, {{"every", FieldType::positive_uint, Omitted::required, {}}}),
         "A periodic pulse — Every(N) with a *delayed* first fire on bar `N-1` (0-indexed), then every `N` "

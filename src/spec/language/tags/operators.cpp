@@ -149,7 +149,7 @@ constexpr Tag kTags[] = {
         "Three-source ternary: reads `cond` (a bool signal), emits `then`'s value when `cond` is true, "
         "`otherwise`'s when false, and `None` when `cond` is `None`. All three sources are advanced every "
         "bar so a branch that doesn't fire this bar keeps warming up in the background. Warm-up is the max "
-        "of the three, but the chosen branch is passed on as soon as it has a value. See IfElse."),
+        "of the three, but the chosen branch is passed on as soon as it has a value."),
     Tag("match", made<match>, operation, "conditional", kChosen,
         {{"on", FieldType::node, Omitted::required, "Value dispatched on, matched against each case's pattern.",
           Slot::real_or_str},
@@ -161,7 +161,7 @@ constexpr Tag kTags[] = {
         "default) is advanced every bar so its warm-up progresses even on bars it isn't selected — same "
         "convention as IfElse. Case patterns are homogeneous: either all numeric (dispatching on a "
         "`Real`-output `on`) or all string (dispatching on a `Str`-output `on`, typically `!value { slot: "
-        "CHILD_GROUP }`). Mixed patterns are rejected at build. See Match.")
+        "CHILD_GROUP }`). Mixed patterns are rejected at build.")
         .weighing_its_fields(),
 };
 

@@ -61,18 +61,18 @@ constexpr Tag kTags[] = {
         "clamped to `>= 0`. Reads a book via `source:` (default: StrategyBook). See fractional_kelly."),
     Tag("sharpe", made<sharpe_of>, indicator, "trailing strategy risk", kReal,
         {kStrategy, kPeriod, kBarsPerYear, kRiskFreeRate},
-        "Trailing annualized Sharpe of `strategy`'s equity curve over the last `period` bars. See Sharpe."),
+        "Trailing annualized Sharpe of `strategy`'s equity curve over the last `period` bars."),
     Tag("sortino", made<sortino_of>, indicator, "trailing strategy risk", kReal,
         {kStrategy, kPeriod, kBarsPerYear, kRiskFreeRate},
-        "Trailing annualized Sortino of `strategy`'s equity curve. See Sortino."),
+        "Trailing annualized Sortino of `strategy`'s equity curve."),
     Tag("volatility", made<volatility_of>, indicator, "trailing strategy risk", kReal,
         {kStrategy, kPeriod, kBarsPerYear},
-        "Trailing annualized volatility of `strategy`'s equity return stream. See Volatility."),
+        "Trailing annualized volatility of `strategy`'s equity return stream."),
     Tag("max_drawdown", made<max_drawdown_of>, indicator, "trailing strategy risk", kReal, {kStrategy, kPeriod},
-        "Trailing maximum drawdown of `strategy`'s equity curve, as a non-negative fraction. See MaxDrawdown."),
+        "Trailing maximum drawdown of `strategy`'s equity curve, as a non-negative fraction."),
     Tag("calmar", made<calmar_of>, indicator, "trailing strategy risk", kReal,
         {kStrategy, kPeriod, kBarsPerYear},
-        "Trailing Calmar (windowed CAGR / max drawdown) of `strategy`'s equity curve. See Calmar."),
+        "Trailing Calmar (windowed CAGR / max drawdown) of `strategy`'s equity curve."),
 };
 
 }  // namespace

@@ -103,8 +103,7 @@ constexpr Tag kTags[] = {
           "rather than a precedence rule, because there is no reading of two different streams on one leaf "
           "that is right. The split is the general rule, not a special case: a field named for a format is "
           "checked against it, and an open field is left open. Dropping the `freq:` check to make room for "
-          "opaque ids would have traded a build error for a leaf that silently reads nothing on every bar. "
-          "StreamId: crate::types::StreamId"}},
+          "opaque ids would have traded a build error for a leaf that silently reads nothing on every bar."}},
         "Cross-asset projection: project one asset's Atom out of the snapshot the CLI feeds each bar. Both "
         "fields are optional — an empty `!pick {}` behaves identically to the implicit single-entry unpack "
         "every atom-input leaf uses by default. Compose with any atom-input leaf via `source: !pick { "
@@ -114,7 +113,7 @@ constexpr Tag kTags[] = {
     Tag("value", made<constant>, source, "constants", kLiteral,
         Form(Form::newtype, {{"value", FieldType::literal, Omitted::required, {}}}),
         "A constant value — a number (`!value 70`, a `Real` source) or a string (`!value bull`, a `Str` source "
-        "for `!eq` / `!ne`). See ValueLit."),
+        "for `!eq` / `!ne`)."),
     Tag("entry", made<entry_of>, source, "position anchors", kReal, Form(Form::unit),
         "The current position's entry price — a SingleAssetStrategy anchor, for building stop-loss / "
         "take-profit levels."),

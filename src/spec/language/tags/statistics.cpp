@@ -62,11 +62,11 @@ constexpr Tag kTags[] = {
          kSeries},
         "The `pct`-quantile of a source over the trailing `period` bars — `pct: 0.5` is the rolling median. "
         "Linearly interpolated (R type-7), the same convention the report-level percentiles use. Prefer "
-        "`!rolling_max` / `!rolling_min` over `pct: 1.0` / `pct: 0.0`; those are O(1). See Percentile."),
+        "`!rolling_max` / `!rolling_min` over `pct: 1.0` / `pct: 0.0`; those are O(1)."),
     Tag("percentile_rank", made<make::percentile_rank>, indicator, "rolling statistics", kReal,
         {kPeriod, kSeries},
         "Where the current reading sits in its own trailing distribution, as `count(v <= x) / period` in `(0, "
-        "1]`. See PercentileRank."),
+        "1]`."),
     Tag("bars_since", made<make::bars_since>, indicator, "event timing", kReal,
         {{"source", FieldType::node, Omitted::required,
           "The source signal this counts the bars since (required).", Slot::boolean}},
@@ -77,7 +77,7 @@ constexpr Tag kTags[] = {
         "Bars elapsed since `source` last set a new `period`-bar high, in `[0, period - 1]`. See "
         "BarsSinceHigh."),
     Tag("bars_since_low", made<make::bars_since_low>, indicator, "event timing", kReal, {kPeriod, kSeries},
-        "Bars elapsed since `source` last set a new `period`-bar low. See BarsSinceLow."),
+        "Bars elapsed since `source` last set a new `period`-bar low."),
     Tag("correlation", made<make::correlation>, indicator, "rolling statistics", kReal,
         {kLeft, kRight, kPeriod},
         "Rolling Pearson correlation between two Real sources. Both operands are required — there is no single "

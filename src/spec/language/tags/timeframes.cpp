@@ -82,7 +82,7 @@ constexpr Tag kTags[] = {
           "The source whose last `Some` output is held between ticks (required).", Slot::real}},
         "Holds the most recent `Some` output of `source`, re-emitting it on ticks where `source` returns "
         "`None`. Wrap the outermost recursive smoother of a resampled pipeline so per-base-tick consumers "
-        "see the finished higher-timeframe value between boundaries — see Latch."),
+        "see the finished higher-timeframe value between boundaries."),
     Tag("resample", made<resample>, operation, "cross-timeframe composition", kBuiltBars,
         {{"every", FieldType::positive_uint, Omitted::required,
           "Number of base bars aggregated into each higher-timeframe bar."},
@@ -127,7 +127,7 @@ constexpr Tag kTags[] = {
         "Passthrough wrapper that reports `unstable_bars() = 0`. The output and warm-up of `source` are "
         "unchanged; the strategy-readiness gate (which counts up to `stable_bars()`) no longer waits for this "
         "subtree's IIR settling tail. The explicit opt-out to the \"wait for every source to be past its "
-        "unstable tail\" safe default; see Unstable.",
+        "unstable tail\" safe default.",
         "0.46", &kBare),
 };
 

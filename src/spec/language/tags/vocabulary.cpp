@@ -57,7 +57,7 @@ constexpr Form kSlotWithDefault{
 constexpr Tag kTags[] = {
     Tag("everything", {}, selection, "basket selection", kSelection, Form(Form::unit),
         "The leaf: every scored symbol eligible for either side (the full universe). The implicit `of:` "
-        "default; rarely written explicitly. See Everything."),
+        "default; rarely written explicitly."),
     Tag("top_bottom", {}, selection, "basket selection", kSelection,
         {{"longs", FieldType::uint, Omitted::required, "Number of top-ranked symbols to hold long."},
          {"shorts", FieldType::uint, Omitted::required, "Number of bottom-ranked symbols to hold short."},
@@ -109,8 +109,8 @@ constexpr Tag kTags[] = {
     Tag("param", {}, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"key", FieldType::str, Omitted::required, {}}}),
         "Load-time substitution placeholder, legal in any value position — an expression slot, a scalar field "
-        "like `period:`, a string field like `symbol:`, a list element. Replaced from the `--params` / "
-        "`params:` table by `params::substitute` before the typed parse.",
+        "like `period:`, a string field like `symbol:`, a list element. Replaced from the "
+        "`params:` table before the typed parse.",
         "0.46", &kParamWithDefault),
     Tag("slot", {}, document, "load-time placeholders", kNothing,
         Form(Form::newtype, {{"key", FieldType::str, Omitted::required, {}}}, {}, "template"),

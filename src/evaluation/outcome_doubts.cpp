@@ -1,0 +1,139 @@
+#include "evaluation/outcome_doubts.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/text.h"
+#include "metrics/positions.h"
+
+namespace torvex {
+namespace {
+
+bool has_price_of(const Snapshot& bar, const Symbol& symbol) {
+    const Candle* candle = bar.bar_of(symbol);
+    return candle && candle->has_price();
+}
+
+Doubts long_wait(const EndedRun& run) {
+    const std::size_t bars = run.report.equity_curve.size();
+    const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
+    if (run.patience > bars && did_nothing) {
+        return {fill(
+            "nothing was traded: a rule of this strategy waits for {} bars until its start no longer shows, and there "
+            "were {}. `unstable()` waives the wait",
+            run.patience, bars)};
+    }
+    if (run.patience <= bars / 2 || run.patience > bars) return {};
+    return {fill(
+        "nothing was traded on the first {} of {} bars: a rule of this strategy waits until its start no longer shows. "
+        "Earlier bars fill the time, and `unstable()` waives the wait",
+        run.patience, bars)};
+}
+
+// What is worth nothing on a bar ruins the account, or halves it for that bar.
+Doubts worthless(const EndedRun& run) {
+    if (run.closes.lowest > 0.0 || run.report.fills.empty()) return {};
+    constexpr const char* advice = "what is held of it is worth nothing then. Mend such bars, or drop them";
+    if (run.bars.empty()) return {fill("a row has a close of {}: {}", run.closes.lowest, advice)};
+    std::set<Symbol> traded;
+    for (const auto& [bar, fill] : run.report.fills) traded.insert(fill.symbol);
+    for (std::size_t bar = 0; bar < run.bars.size(); ++bar) {
+        for (const Snapshot::Entry& entry : run.bars[bar].entries()) {
+            const bool is_worthless = entry.symbol && entry.atom.candle && entry.atom.candle->close <= 0.0;
+            if (!is_worthless || !traded.contains(*entry.symbol)) continue;
+            return {fill("bar {} of {} has a close of {}: {}", bar, entry.symbol->str(),
+                         entry.atom.candle->close, advice)};
+        }
+    }
+    return {};
+}
+
+// What is held and has no bar for long before the end. Nights, weekends and slow cadences are known by the gaps before.
+Doubts stranded(const EndedRun& run) {
+    constexpr std::size_t month = 20;
+    Positions positions(run.report.open_positions);
+    for (const BarFill& fill : run.report.fills) (void)positions.book(fill);
+    for (const auto& [symbol, units] : positions.held()) {
+        std::size_t last = run.bars.size();
+        while (last > 0 && !has_price_of(run.bars[last - 1], symbol)) --last;
+        const std::size_t silent = run.bars.size() - last;
+        if (silent <= month) continue;
+        std::size_t gap = 0, longest = 0;
+        for (const Snapshot& bar : run.bars.first(last)) {
+            gap = has_price_of(bar, symbol) ? 0 : gap + 1;
+            longest = std::max(longest, gap);
+        }
+        if (silent <= 5 * longest) continue;
+        return {fill(
+            "{} has no bar in the last {}, and is held to the end: its money stands still at the last price. Whatever "
+            "was delisted has to be sold before, as by an exit that reads a column of the bars",
+            symbol.str(), silent)};
+    }
+    return {};
+}
+
+// Costs alone make a purchase a little smaller. One that wants more than the whole account is not short of cash.
+Doubts short_of_cash(const EndedRun& run) {
+    constexpr double small = 0.9, whole = 1.5;
+    std::size_t purchases = 0, cut = 0;
+    for (const auto& [bar, fill] : run.report.fills) {
+        if (fill.side != Side::buy) continue;
+        if (fill.requested_units * fill.price > whole * run.report.equity_curve[bar]) return {};
+        ++purchases;
+        cut += fill.fill_ratio() < small;
+    }
+    // A signal that holds on asks again on each bar.
+    std::map<Symbol, std::uint64_t> asked;
+    for (const auto& [bar, rejection] : run.report.rejections) {
+        if (rejection.error != WalletError::insufficient_funds) continue;
+        const auto [last, is_first] = asked.emplace(rejection.symbol, bar);
+        const bool is_new = is_first || bar > last->second + 1;
+        last->second = bar;
+        purchases += is_new;
+        cut += is_new;
+    }
+    if (3 * cut <= purchases) return {};
+    return {fill(
+        "the cash was short for {} of {} purchases: the order of the symbols' names decides who gets it. A smaller "
+        "size leaves some for all, such as 0.1 for ten symbols",
+        cut, purchases)};
+}
+
+// Some statistics take a variance near zero for none.
+Doubts tiny_prices(const EndedRun& run) {
+    const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
+    if (!did_nothing || !run.closes.are_tiny()) return {};
+    return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
+}
+
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait, worthless, stranded, short_of_cash, tiny_prices};
+
+}  // namespace
+
+const char* const kTinyPrices =
+    "`zscore`, `skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio` see no movement in so "
+    "small ones. They do in prices that are multiplied by a million";
+
+Closes closes_of(std::span<const double> closes) {
+    Closes found;
+    for (const double close : closes) found.take(close);
+    return found;
+}
+Closes closes_of(std::span<const Snapshot> bars) {
+    Closes found;
+    for (const Snapshot& bar : bars) {
+        for (const Snapshot::Entry& entry : bar.entries()) {
+            if (entry.atom.candle) found.take(entry.atom.candle->close);
+        }
+    }
+    return found;
+}
+
+Doubts doubts_about(const EndedRun& run) {
+    Doubts doubts;
+    for (const auto find : kDoubts) std::ranges::move(find(run), std::back_inserter(doubts));
+    return doubts;
+}
+
+}  // namespace torvex

@@ -1,0 +1,34 @@
+// What a caller may not have meant by a run, as its outcome shows. The report is plausible, and misleads.
+#pragma once
+
+#include <limits>
+
+#include "backtest/run_report.h"
+#include "evaluation/bar_doubts.h"
+
+namespace torvex {
+
+// The closes that a run has met.
+struct Closes {
+    double lowest = std::numeric_limits<double>::infinity(), highest = 0.0;
+
+    void take(double close) {
+        if (close < lowest) lowest = close;
+        if (close > highest) highest = close;
+    }
+    bool are_tiny() const { return 0.0 < highest && highest < 1e-4; }
+};
+extern const char* const kTinyPrices;  // what is wrong with them
+Closes closes_of(std::span<const double> closes);
+Closes closes_of(std::span<const Snapshot> bars);  // of all symbols
+
+struct EndedRun {
+    const RunReport& report;
+    std::uint64_t patience;  // the bars for which the strategy waits
+    Closes closes;
+    std::span<const Snapshot> bars;  // none where they were a frame's
+};
+
+Doubts doubts_about(const EndedRun& run);
+
+}  // namespace torvex

@@ -1,0 +1,75 @@
+#include "evaluation/rule_doubts.h"
+
+#include "base/text.h"
+#include "strategies/rule_facts.h"
+
+namespace torvex {
+namespace {
+
+using Use = RuleFacts::Use;
+
+// What a real account may carry where its venue hasn't told.
+constexpr double kLikelyLeverage = 10.0;
+
+struct Prices {
+    double lowest = std::numeric_limits<double>::infinity(), highest = 0.0;
+};
+Prices prices_of(const Symbol& symbol, std::span<const Snapshot> bars) {
+    Prices prices;
+    for (const Snapshot& bar : bars) {
+        const Candle* candle = bar.bar_of(symbol);
+        if (!candle || !candle->has_price()) continue;
+        prices.lowest = std::fmin(prices.lowest, candle->low);
+        prices.highest = std::fmax(prices.highest, candle->high);
+    }
+    return prices;
+}
+
+// A stop of a long lies below the prices, and so does the take-profit of a short.
+const char* fault_of(const RuleFacts& rule, const Prices& prices) {
+    const bool lies_below = (rule.use == Use::stop) == (rule.side == Side::buy);
+    const double level = *rule.constant;
+    const bool is_passed = lies_below ? level > 2.0 * prices.highest : level < prices.lowest / 2.0;
+    if (is_passed) return "which every price has passed: it closes them at once";
+    const bool is_far = lies_below && 0.0 < level && level < prices.lowest / 10.0;
+    return is_far ? "which no price comes near" : nullptr;
+}
+
+}  // namespace
+
+Doubts odd_sizes(const BegunRun& run) {
+    Doubts doubts;
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        if (!doubts.empty() || rule.use != Use::size || !rule.constant) return;
+        const double size = *rule.constant;
+        const double most =
+            run.account.leverage(rule.symbol ? *rule.symbol : Symbol("")).value_or(kLikelyLeverage);
+        if (size < 0.0) {
+            doubts.push_back(fill(
+                "a size of {} counts as {}: whether to buy or to sell short is said by the side", size, -size));
+        } else if (size * run.account.deployment() > 1.01 * most) {
+            doubts.push_back(fill(
+                "a size of {} is {} times the account, more than it can carry: it is a fraction, and {} % is {}",
+                size, size * run.account.deployment(), size, size / 100.0));
+        }
+    });
+    return doubts;
+}
+
+Doubts odd_levels(const BegunRun& run) {
+    Doubts doubts;
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        const bool is_level = rule.use == Use::stop || rule.use == Use::target;
+        if (!doubts.empty() || !is_level || !rule.constant || !rule.symbol) return;
+        const char* fault = fault_of(rule, prices_of(*rule.symbol, run.market.bars()));
+        if (!fault) return;
+        doubts.push_back(
+            fill("the {} of {} positions in {} is {}, {}. It is a price, such as `!mul {lhs: entry, rhs: {}}`",
+                 rule.use == Use::stop ? "stop-loss" : "take-profit", rule.side == Side::buy ? "long" : "short",
+                 rule.symbol->str(), *rule.constant, fault,
+                 (rule.use == Use::stop) == (rule.side == Side::buy) ? "0.95" : "1.05"));
+    });
+    return doubts;
+}
+
+}  // namespace torvex

@@ -1,0 +1,24 @@
+#include "evaluation/year_doubts.h"
+
+#include <cmath>
+
+#include "base/text.h"
+#include "wallet/paper/settings.h"
+
+namespace torvex {
+
+Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year) {
+    constexpr std::size_t few = 20;
+    if (bars.size() < few || !(bars_per_year > 0.0)) return {};
+    const Atom *first = bars.front().timed_atom(), *last = bars.back().timed_atom();
+    if (!first || !last || !first->time || !last->time || *last->time <= *first->time) return {};
+    const double seconds = static_cast<double>(last->time->milliseconds - first->time->milliseconds) / 1000.0;
+    const double found = static_cast<double>(bars.size() - 1) * kSecondsPerYear / seconds;
+    if (found < 2.0 * bars_per_year && bars_per_year < 2.0 * found) return {};
+    return {fill(
+        "a year has about {} of these bars, by their times, and is reckoned to have {}: `bars_per_year` says "
+        "how many, and the Sharpe ratio and all else that is told by the year depend on it",
+        std::round(found), bars_per_year)};
+}
+
+}  // namespace torvex

@@ -1,0 +1,41 @@
+// What the rules of a strategy are, for who judges them before it trades.
+#pragma once
+
+#include "backtest/strategy.h"
+#include "strategies/trade_rules.h"
+
+namespace torvex {
+
+struct RuleFacts {
+    enum class Use : std::uint8_t { other, size, stop, target };
+
+    const Shape& shape;
+    const Symbol* symbol = nullptr;  // whose rule it is; null where it is for several
+    Use use = Use::other;
+    Side side = Side::buy;             // that a level closes
+    std::optional<double> constant{};  // of a size or a level: the value that no bar changes
+};
+using TellRule = std::function<void(const RuleFacts& rule)>;
+
+class ToldRules {
+public:
+    virtual void each_rule(const TellRule& tell) const = 0;  // as far as their symbols were met
+
+protected:
+    ~ToldRules() = default;
+};
+void each_rule(const Strategy& strategy, const TellRule& tell);
+
+// Which of the rules a source is.
+void describe(const TradeRules& rules, const Source& rule, RuleFacts& facts);
+
+// Tells of each chain among the fields of some rules.
+void tell_rules(const auto& rules, const Symbol* symbol, const TellRule& tell) {
+    each_chain(rules, [&](const auto& chain) {
+        RuleFacts facts{chain->shape(), symbol};
+        if constexpr (requires { describe(rules, chain, facts); }) describe(rules, chain, facts);
+        tell(facts);
+    });
+}
+
+}  // namespace torvex
