@@ -2,6 +2,7 @@
 #include "evaluation/run_document.h"
 #include "random_documents.h"
 #include "schema_of.h"
+#include "strategies/rule_facts.h"
 #include "wallet/paper.h"
 
 namespace torvex {
@@ -75,7 +76,9 @@ protected:
             const auto run = [&](const MixedBars& taken) {
                 PaperWallet account = wallet_with(1000.0);
                 SnapshotSource source(taken.bars);
-                const auto note = [&](const Strategy& strategy) { reads = strategy.shape().reads_more; };
+                const auto note = [&](const Strategy& strategy) {
+                    each_rule(strategy, [&](const RuleFacts& rule) { reads |= rule.shape.reads_more; });
+                };
                 const Result<RunReport> report =
                     run_document(random.document, Market(taken.bars), account, source, {.on_start = note});
                 if (report) fills += report->fills.size();
