@@ -56,10 +56,6 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     // Of the current bar: whether it has a traded symbol, and whether it counts.
     bool has_symbol = true, has_bar = true;
 
-    // Without a constructor, GCC 12 destroys the rules twice where they stand in a larger value and there is no memory for
-    // what comes after them.
-    TradeRules() = default;
-
     SideRules& on(Side side) { return const_cast<SideRules&>(std::as_const(*this).on(side)); }
     const SideRules& on(Side side) const {
         if (side == Side::buy) return static_cast<const RulesOf<Side::buy>&>(*this);
