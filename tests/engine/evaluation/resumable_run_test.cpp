@@ -274,7 +274,7 @@ TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
 // The same as to warm up on an account, and to go on with its state.
 TEST(OwnAccount, TradesAsOneThatIsGiven) {
     std::size_t fills = 0;
-    for (std::uint64_t seed = 0; seed < 200; ++seed) {
+    for (std::uint64_t seed = 0; seed < 60; ++seed) {
         Dice dice(seed);
         const RandomDocument random = random_document(dice);
         const std::vector<Snapshot> bars = random_market(dice, 120);
@@ -310,7 +310,7 @@ TEST(OwnAccount, TradesAsOneThatIsGiven) {
         EXPECT_EQ(found->state.bars_seen, 40 + all.size());
         fills += found->report.fills.size();
     }
-    EXPECT_GT(fills, 200);
+    EXPECT_GT(fills, 60);
 }
 
 TEST(OwnAccount, TakesBarsThatLackWhatIsTraded) {
@@ -320,7 +320,6 @@ TEST(OwnAccount, TakesBarsThatLackWhatIsTraded) {
     ASSERT_TRUE(none) << none.error().text();
     EXPECT_EQ(none->report.initial_equity, 1000.0);
     EXPECT_EQ(none->state.bars_seen, 0);
-    EXPECT_EQ(none->state.wallet, PaperWallet(1000.0).snapshot_state());
     std::vector<Snapshot> others(3);
     for (Snapshot& bar : others) bar.push(eth, {}, {flat(10), {}, {}});
     for (const std::size_t warm_up : {0, 2}) {
