@@ -50,15 +50,6 @@ double Follower::value(double cash, Held Line::*held) const {
     return cash;
 }
 
-void Follower::note_share() {
-    double of_run = 0.0, own = 0.0;
-    for (const auto& [symbol, line] : lines_) {
-        of_run += std::fabs(line.run.units) * line.price;
-        own += std::fabs(line.own.units) * line.price;
-    }
-    share_ = of_run > 0.0 ? own / of_run : 0.0;
-}
-
 // --- from one run to another --------------------------------------------------------------------------------
 
 void Follower::read_positions(const RunSlice& run) {
@@ -72,68 +63,42 @@ void Follower::read_positions(const RunSlice& run) {
     next_bar_ = run.first_bar;
 }
 
+// As large a share as his own limits allow who is worth so much.
+double Follower::share_to_take(double worth, const RunSlice& run) const {
+    double gross = 0.0;
+    for (const auto& [symbol, line] : lines_) gross += std::fabs(line.run.units) * line.price;
+    return share_of_run(worth, std::max(run.initial_equity, gross / ceiling_));
+}
+
 void Follower::begin_with(const RunSlice& run) {
     cash_ = report_.initial_equity;
     report_.equity_curve.clear();
     report_.fills.clear();
     report_.ruin_bar.reset();
-    for (auto& [symbol, line] : lines_) line.own = {};
     read_positions(run);
-    const double whole = share_of_run(cash_, run.initial_equity);
-    share_ = fitted({whole, whole}, cash_, run.initial_equity).allowed;
-    for (auto& [symbol, line] : lines_) line.own.units = share_ * line.run.units;
+    share_ = share_to_take(cash_, run);
+    for (auto& [symbol, line] : lines_) line.own = {share_ * line.run.units};
     cash_ -= value(0.0, &Line::own);
-}
-
-// What the account holds already it may keep, as far as its share of the run goes.
-double Follower::Target::of(const Line& line) const {
-    const auto [least, most] = std::minmax({allowed * line.run.units, whole * line.run.units});
-    return std::clamp(line.own.units, least, most);
-}
-
-// The share of a run that an account may take over which is worth so much, where `target` was the last guess.
-Follower::Target Follower::fitted(const Target& target, double worth, double equity) const {
-    const double whole = share_of_run(worth, equity);
-    double room = ceiling_ * std::max(worth, 0.0), growing = 0.0;
-    for (const auto& [symbol, line] : lines_) {
-        const double held = std::fabs(target.of(line)), taken = std::fabs(target.allowed * line.run.units);
-        if (held > taken) {
-            room -= held * line.price;
-        } else {
-            growing += std::fabs(line.run.units) * line.price;
-        }
-    }
-    const double most = growing > 0.0 ? std::max(room, 0.0) / growing : target.allowed;
-    return {whole, std::min(whole, most)};
-}
-
-Follower::Trade Follower::priced(const Symbol& symbol, const Line& line, double units) const {
-    if (is_flat(units, line.own.units)) return {0.0, line.price, 0.0};
-    const Candle& bar = bar_before(market_.bars(), next_bar_, symbol);
-    const auto [price, commission] = Deal::of(*costs_.find(symbol), line.price, units, OrderKind::market, bar);
-    return {units, price, commission};
 }
 
 void Follower::move_to(const RunSlice& run) {
     read_positions(run);
-    // What the costs take can't be held, which makes them smaller again: each step comes closer by their share.
-    const double before = worth(), whole = share_of_run(before, run.initial_equity);
-    Target target{whole, whole};
-    const auto trade_in = [&](const Symbol& symbol, const Line& line) {
-        return priced(symbol, line, target.of(line) - line.own.units);
+    const auto trade_in = [&](const Symbol& symbol, const Line& line) -> Trade {
+        const double units = share_ * line.run.units - line.own.units;
+        if (is_flat(units, line.own.units)) return {};
+        const Candle& bar = bar_before(market_.bars(), next_bar_, symbol);
+        const auto [price, commission] =
+            Deal::of(*costs_.find(symbol), line.price, units, OrderKind::market, bar);
+        return {units, price, commission};
     };
-    for (int step = 0; step < 16; ++step) {
-        double after = before;
-        for (const auto& [symbol, line] : lines_) {
-            const Trade trade = trade_in(symbol, line);
-            after -= trade.units * (trade.price - line.price) + trade.commission;
-        }
-        target = fitted(target, after, run.initial_equity);
-    }
+    const double before = worth();
+    share_ = share_to_take(before, run);
+    double costs = 0.0;  // they can't be held
+    for (const auto& [symbol, line] : lines_) costs += trade_in(symbol, line).cost(line.price);
+    share_ = share_to_take(before - costs, run);
     for (const auto& [symbol, line] : lines_) {
         book({symbol, Side::buy, 1.0, 0.0, OrderKind::market, {}, 0.0, 1.0}, trade_in(symbol, line));
     }
-    note_share();
 }
 
 void Follower::turn_to(const RunSlice& run) {
@@ -145,16 +110,15 @@ void Follower::turn_to(const RunSlice& run) {
 // --- along a run --------------------------------------------------------------------------------------------
 
 void Follower::follow(const RunSlice& run) {
+    if (run.first_bar != next_bar_) turn_to(run);
     auto fill = run.fills.begin();
     for (const double equity : run.equity) {
         if (report_.ruin_bar) {
             report_.equity_curve.push_back(0.0);
             continue;
         }
-        const auto first = fill;
         for (; fill != run.fills.end() && fill->bar <= next_bar_; ++fill) copy(*fill);
         end_bar(equity);
-        if (fill != first) note_share();
     }
 }
 
@@ -168,16 +132,15 @@ void Follower::copy(const BarFill& of_run) {
 
     const TradingCosts& costs = *costs_.find(fill.symbol);
     const double before = worth(), equity = value(cash_of_run_, &Line::run);
-    Trade trade{0.0, fill.price, 0.0};
-    for (int step = 0; step < 2; ++step) {  // the second knows what the costs take
-        const double after = before - trade.units * (trade.price - fill.price) - trade.commission;
-        const double units = share_of_run(after, equity) * line.run.units - line.own.units;
-        if (is_flat(units, line.own.units) || units * fill.signed_units() < 0.0) return;
-        trade.units = units;
-        trade.price = price_of_share(fill, std::fabs(units) / fill.units, costs, market_.bars()[of_run.bar]);
-        trade.commission = costs.commission.commission(std::fabs(units) * trade.price, std::fabs(units));
-    }
-    book(fill, trade);
+    const auto trade_for = [&](double worth) -> Trade {
+        const double units = share_of_run(worth, equity) * line.run.units - line.own.units;
+        if (is_flat(units, line.own.units) || units * fill.signed_units() < 0.0) return {};
+        const double size = std::fabs(units);
+        const double price = price_of_share(fill, size / fill.units, costs, market_.bars()[of_run.bar]);
+        return {units, price, costs.commission.commission(size * price, size)};
+    };
+    const double cost = trade_for(before).cost(fill.price);  // it can't be held
+    book(fill, trade_for(before - cost));
 }
 
 // Like a fill, but of other units.
@@ -196,21 +159,23 @@ void Follower::book(Fill fill, const Trade& trade) {
 
 void Follower::end_bar(double equity_of_run) {
     const Snapshot& bar = market_.bars()[next_bar_++];
-    double of_run = cash_of_run_, worth = cash_;
+    double of_run = cash_of_run_, gross_of_run = 0.0, gross = 0.0;
     for (auto& [symbol, line] : lines_) {
         if (line.run.units == 0.0 && line.own.units == 0.0) continue;
         const Candle* candle = bar.bar_of(symbol);
         if (candle && std::isfinite(candle->close)) line.price = candle->close;
         of_run += line.run.units * line.price;
-        worth += line.own.units * line.price;
+        gross_of_run += std::fabs(line.run.units) * line.price;
+        gross += std::fabs(line.own.units) * line.price;
     }
-    // What neither prices nor fills explain is what holding has cost.
+    // What neither prices nor fills explain is what holding has cost. It was paid before anything filled.
     if (equity_of_run > 0.0) {
         const double charged = of_run - equity_of_run;
         cash_of_run_ -= charged;
         cash_ -= share_ * charged;
-        worth -= share_ * charged;
     }
+    share_ = gross_of_run > 0.0 ? gross / gross_of_run : 0.0;
+    const double worth = this->worth();
     if (worth <= 0.0) {
         move_to(nothing_from(next_bar_));
         report_.ruin_bar = report_.equity_curve.size();
@@ -220,7 +185,7 @@ void Follower::end_bar(double equity_of_run) {
 
 // --- somebody who begins there ------------------------------------------------------------------------------
 
-bool Follower::differs_from(const RunSlice& run) const {
+bool Follower::would_differ_from(const RunSlice& run) const {
     const double whole = share_of_run(report_.initial_equity, run.initial_equity);
     if (share_ < whole * (1.0 - 1e-9)) return true;
     return std::ranges::any_of(run.fills, [&](const BarFill& of_run) {
@@ -237,13 +202,13 @@ RunSlice Beginner::follow(RunSlice window) {
     if (!(window.initial_equity > 0.0)) return window;
     account_.begin_with(window);
     const RunReport& report = account_.report();
-    if (!account_.differs_from(window)) {
+    if (!account_.would_differ_from(window)) {
         window.scale = report.initial_equity / window.initial_equity;
         return window;
     }
-    account_.follow(window);
     window.positions.scale(account_.share());
     window.positions.restart(0);
+    account_.follow(window);
     return {.equity = report.equity_curve,
             .initial_equity = report.initial_equity,
             .ruin_bar = window.ruin_bar ? window.ruin_bar : report.ruin_bar,

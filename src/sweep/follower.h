@@ -1,10 +1,10 @@
 // An account that follows a run with money, books and limits of its own. It holds its share of whatever the run holds,
-// and pays each time what a trade of its own size costs: a run that has grown may hardly feel a fixed fee that is a large
-// part of a smaller account, and moves the price of a thin market further.
+// and pays each time what a trade of its own size costs: a run that has grown may hardly feel a fixed fee that is a
+// large part of a smaller account, and moves the price of a thin market further.
 //
-// A short that the price has run away from is many times as large as what is left of its run. Nobody could open one like
-// that, so who takes a run over takes at most what his account may hold, and the rest of his money stays idle until the
-// run trades again.
+// A short that the price has run away from is many times as large as what is left of its run. Nobody could open one
+// like that, so who takes a run over takes at most what his account may hold, and the rest of his money stays idle
+// until the run trades again.
 #pragma once
 
 #include "evaluation/account_settings.h"
@@ -20,15 +20,15 @@ public:
     // Opens it anew for somebody who holds his share of a run already, before the first of these bars.
     void begin_with(const RunSlice& run);
 
-    // Leaves the run that it has followed for this one. What they hold differently is traded at the closes before the first
-    // of these bars, and fills on that bar.
+    // Leaves the run that it has followed for this one. What they hold differently is traded at the closes before the
+    // first of these bars, and fills on that bar.
     void turn_to(const RunSlice& run);
 
-    // Follows the run over these bars.
+    // Follows the run over these bars. Where it has missed some before them, it turns to the run first.
     void follow(const RunSlice& run);
 
-    // Whether these bars come to anything else than the run's, but for the amounts.
-    bool differs_from(const RunSlice& run) const;
+    // Whether following these bars comes to anything else than the run, but for the amounts.
+    bool would_differ_from(const RunSlice& run) const;
 
     double share() const { return share_; }              // of the run's positions that it holds
     const RunReport& report() const { return report_; }  // of the bars that it has followed
@@ -39,25 +39,23 @@ private:
         Held run{}, own{};
         double price = 0.0;
     };
+    // What it trades of a symbol.
     struct Trade {
-        double units, price, commission;
-    };
-    struct Target {
-        double whole, allowed;  // shares of what the run holds
-        double of(const Line& line) const;
+        double units = 0.0, price = 0.0, commission = 0.0;  // units are signed
+
+        // What it takes from an account that reckons with this price.
+        double cost(double quoted) const { return units * (price - quoted) + commission; }
     };
 
     double value(double cash, Held Line::*held) const;
     double worth() const { return value(cash_, &Line::own); }
 
     void read_positions(const RunSlice& run);
+    double share_to_take(double worth, const RunSlice& run) const;
     void move_to(const RunSlice& run);
-    Target fitted(const Target& target, double worth, double equity) const;
-    Trade priced(const Symbol& symbol, const Line& line, double units) const;
-    void book(Fill fill, const Trade& trade);
     void copy(const BarFill& of_run);
+    void book(Fill fill, const Trade& trade);
     void end_bar(double equity_of_run);
-    void note_share();
 
     const Market& market_;
     SymbolTable<TradingCosts> costs_;

@@ -7,15 +7,7 @@
 namespace torvex {
 namespace {
 
-bool has_never_lost(const Judgement& point) {
-    const auto any = [&](Metric metric) {
-        return std::ranges::any_of(point.documents,
-                                   [&](const Metrics& run) { return run[metric].value_or(0.0) > 0.0; });
-    };
-    return any("trades.wins") && !any("trades.losses");
-}
-
-// They come last. That misleads where one of them has earned more than the best.
+// Points without a single loss come last. That misleads where one of them has earned more than the best.
 Doubts unranked_winners(const Sweep& sweep) {
     const Metric metric = sweep.settings.best_by->metric;
     if (!takes_losses(metric)) return {};
@@ -24,14 +16,14 @@ Doubts unranked_winners(const Sweep& sweep) {
     };
     std::size_t winners = 0, better = 0;
     for (const std::size_t point : std::span(sweep.rows).subspan(sweep.ranked)) {
-        if (sweep.judgements[point].ruin_bar() || !has_never_lost(sweep.judgements[point])) continue;
+        if (sweep.judgements[point].ruin_bar() || earned(point) <= 0.0) continue;
         ++winners;
         better += sweep.ranked == 0 || earned(point) > earned(sweep.rows.front());
     }
     if (better == 0) return {};
     return {fill(
-        "{} of {} points never lost a trade. Without a loss there is no `{}`, so they rank last, whatever they earned. "
-        "`trades.expectancy` ranks them, too",
+        "{} of {} points have gained and rank last all the same: there is no `{}` without a trade that lost. "
+        "`returns.total_pct` ranks them, too",
         winners, sweep.rows.size(), metric.row().key)};
 }
 
@@ -66,8 +58,8 @@ Doubts doubts_about(const Sweep& sweep) {
 Doubts doubts_about(const WalkForward& walk) {
     if (walk.unchosen == 0) return {};
     return {fill(
-        "{} of {} folds had nothing to choose by: no point had a value, but for ruined ones. They stay with the choice "
-        "before, or at first with the first point that isn't ruined",
+        "{} of {} folds had nothing to choose by: no point has a value there, as where none has traded, or all are "
+        "ruined. Such a fold stays with the choice before it, and the first takes the first point of the grid",
         walk.unchosen, walk.folds.size())};
 }
 

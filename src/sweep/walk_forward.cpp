@@ -26,7 +26,8 @@ Result<bool> choose(const Grid& grid, const Scores& scores, const RankBy& by, Fo
     return true;
 }
 
-// What goes on where a fold has nothing to choose by: the point of the fold before it, or the first that has ruined nobody.
+// What goes on where a fold has nothing to choose by: the point of the fold before it, or the first that has ruined
+// nobody.
 std::size_t unchosen(const Scores& scores, std::size_t before) {
     if (!scores.is_ruined(before)) return before;
     for (std::size_t point = 0; point < scores.points(); ++point) {
@@ -92,11 +93,14 @@ public:
     // Of a member, fold after fold.
     RunReport composite(std::size_t member) const {
         Follower account(trials_.members[member].market, trials_.account);
-        for (const auto& fold : stretches_) {
-            if (!fold[member]) continue;
-            const RunSlice run = fold[member]->run();
-            account.turn_to(run);
+        std::optional<std::size_t> followed;
+        for (std::size_t fold = 0; fold < folds_.size(); ++fold) {
+            if (!stretches_[fold][member]) continue;
+            const RunSlice run = stretches_[fold][member]->run();
+            const std::size_t point = folds_[fold].traded_by(member);
+            if (followed != point) account.turn_to(run);
             account.follow(run);
+            followed = point;
         }
         return account.report();
     }

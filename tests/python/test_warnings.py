@@ -216,9 +216,10 @@ def test_points_that_never_lost():
     rule = "{enter: !lt {lhs: close, rhs: !param BELOW}, exit: !gt {lhs: close, rhs: !param ABOVE}}"
     grid = [{"BELOW": 1000, "ABOVE": [0, 110, 150]}]
     for name in ("profit_factor", "payoff_ratio", "kelly_fraction"):
-        (text,) = searched(rule, WAVES, best_by=name, grid=grid)
-        assert "of 3 points never lost a trade" in text and "`trades.expectancy` ranks them" in text
-    assert searched(rule, WAVES, best_by="expectancy", grid=grid) == []
+        for settings in ({}, dict(windowed=60)):
+            (text,) = searched(rule, WAVES, best_by=name, grid=grid, **settings)
+            assert "of 3 points have gained and rank last all the same" in text and "`returns.total_pct` ranks" in text
+    assert searched(rule, WAVES, best_by="total_pct", grid=grid) == []
 
 
 def test_folds_without_a_choice():

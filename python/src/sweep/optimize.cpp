@@ -218,7 +218,7 @@ Functions optimize_functions() {
         "  costs a point: a whole run of a single stream has none. What `costs` took is told only where\n"
         "  these names ask for it, since it takes a second run of each point.\n"
         "  Who never lost a trade has no \"profit_factor\", \"payoff_ratio\" or \"kelly_fraction\", and ranks\n"
-        "  last by them; \"expectancy\" ranks him, too.\n"
+        "  last by them; \"total_pct\" ranks him, too.\n"
         "- A rule waits until the start of its averages no longer shows, an EMA of 200 for 692 bars. What\n"
         "  prices do meanwhile counts for the points that trade already. `!unstable` in the document\n"
         "  waives the wait.\n"

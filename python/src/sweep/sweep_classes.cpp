@@ -36,8 +36,8 @@ Ref metrics_support(const SweepRow& row) {
     });
 }
 
-// The documents of a member's windows, as far as they were kept. Whoever reads them all finds the same sections in each,
-// whether anything happened there or not.
+// The documents of a member's windows, as far as they were kept. Whoever reads them all finds the same sections in
+// each, whether anything happened there or not.
 Ref windows_of(const SweepRow& row, std::size_t member) {
     const std::vector<Metric>& columns = row.heads->window_columns;
     const std::vector<MaybeReal>& values = row.judgement.windows[member];

@@ -149,6 +149,36 @@ TEST(WalkForward, TakesOverWhatAnAccountMayHold) {
     }
 }
 
+// A trade that ends in a fold is told of as much as the fold's account has held.
+TEST(WalkForward, TellsOfTradesThatItHadTakenOver) {
+    const std::vector<Snapshot> bars = up_and_down();
+    // A short from the first bar on, which ends in the fold.
+    Trials trials = trials_over(bars, {{"LEVEL", 160}},
+                                "{root: BTC, short: {enter: !lt {lhs: close, rhs: 101}, "
+                                "exit: !gt {lhs: close, rhs: !param LEVEL}}}");
+    const WalkForward walk = walked(trials, {}, {100, 50});
+    const Metrics& told = *walk.folds[0].out_of_sample[0];
+    const Fill& taken = walk.composites[0].fills.at(0).fill;
+    const RunReport run = *trials.run({0, 0}, nobody_stops);
+    const double rise = run.fills[1].fill.price - run.fills[0].fill.price;
+    EXPECT_NEAR(*told["trades.largest_loss"], -taken.units * rise, 1e-9);
+}
+
+// Where the choice stays the same there is nothing to trade between two folds, and no fee to pay.
+TEST(WalkForward, GoesOnWithAChoiceThatStays) {
+    const std::vector<Snapshot> bars = walk(500, 1);
+    for (const CommissionModel& commission :
+         {CommissionModel(PercentageCommission{0.01}), CommissionModel(FixedCommission{0.003})}) {
+        Trials trials = trials_over(bars, {{"FAST", 2}, {"SLOW", 6}}, both_sides);
+        trials.account.costs.commission.default_model = commission;
+        const WalkForward walk = walked(trials, {}, {100, 10});
+        const RunReport run = *trials.run({0, 0}, nobody_stops);
+        const std::uint64_t first = walk.folds[0].range.out_of_sample.start;
+        const auto of_run = std::ranges::count_if(run.fills, [&](const BarFill& fill) { return fill.bar >= first; });
+        EXPECT_EQ(walk.composites[0].fills.size(), 1 + of_run);  // the first takes over what is held
+    }
+}
+
 TEST(WalkForward, PutsIdleMoneyToWorkWhereTheRunTradesNext) {
     // A short up to the 130th bar, and a long from there on.
     std::vector<Snapshot> bars = up_and_down();
