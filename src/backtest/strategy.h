@@ -33,9 +33,6 @@ public:
     // Whether it places orders for a symbol, as far as it has met it.
     virtual bool trades(const Symbol&) const { return false; }
 
-    // How many bars it takes until its start no longer shows. Rules for symbols that it has not met don't count yet.
-    virtual std::uint64_t stable_bars() const { return 0; }
-
     virtual void on_fill(const Fill& fill) = 0;
     virtual void on_reject(const Rejection&) {}
 

@@ -18,7 +18,7 @@ void Children::each_rule(const TellRule& tell) const {
     for (const PortfolioChild& child : *this) torvex::each_rule(*child.strategy, tell);
 }
 void Shares::each_rule(const TellRule& tell) const {
-    for (const Source& share : *this) tell({.shape = share->shape()});
+    for (const Source& share : *this) tell({.shape = share->shape(), .readiness = share->readiness()});
 }
 
 void Children::join_run(RunCells& cells) {

@@ -68,12 +68,6 @@ bool Portfolio::is_ready() const {
     return patience_.is_over() && std::ranges::all_of(children_, is_ready);
 }
 
-std::uint64_t Portfolio::stable_bars() const {
-    std::uint64_t most = patience_.most_bars();
-    for (const PortfolioChild& child : children_) most = std::max(most, child.strategy->stable_bars());
-    return most;
-}
-
 void Portfolio::trade(Wallet& account) {
     has_begun_ = true;
     for (std::size_t row = 0; row < children_.size(); ++row) {

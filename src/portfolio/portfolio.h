@@ -28,7 +28,6 @@ public:
     void trade(Wallet& account) override;
     bool is_ready() const override;
     bool trades(const Symbol& symbol) const override;
-    std::uint64_t stable_bars() const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
     std::vector<Units> owned_positions() const override;

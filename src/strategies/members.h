@@ -76,15 +76,6 @@ public:
     }
     Member* find(const Symbol& symbol) { return const_cast<Member*>(std::as_const(*this).find(symbol)); }
 
-    std::uint64_t stable_bars() const {
-        std::uint64_t most = 0;
-        each([&](const Symbol&, const Member& member) {
-            each_chain(member,
-                       [&](const auto& chain) { most = std::max(most, chain->readiness().stable_bars()); });
-        });
-        return most;
-    }
-
     void each_rule(const TellRule& tell) const {
         each([&](const Symbol& symbol, const Member& member) { tell_rules(member, &symbol, tell); });
     }

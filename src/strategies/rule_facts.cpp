@@ -6,6 +6,12 @@ void each_rule(const Strategy& strategy, const TellRule& tell) {
     if (const auto* told = dynamic_cast<const ToldRules*>(&strategy)) told->each_rule(tell);
 }
 
+Readiness readiness_of(const Strategy& strategy) {
+    Readiness slowest;
+    each_rule(strategy, [&](const RuleFacts& rule) { slowest = Readiness::together({slowest, rule.readiness}); });
+    return slowest;
+}
+
 void describe(const TradeRules& rules, const Source& rule, RuleFacts& facts) {
     const auto is_it = [&](const std::optional<Source>& level) { return level && &*level == &rule; };
     if (&rule == &rules.sizing) facts.use = RuleFacts::Use::size;

@@ -10,6 +10,7 @@ struct RuleFacts {
     enum class Use : std::uint8_t { other, size, stop, target };
 
     const Shape& shape;
+    Readiness readiness;
     const Symbol* symbol = nullptr;  // whose rule it is; null where it is for several
     Use use = Use::other;
     Side side = Side::buy;             // that a level closes
@@ -26,13 +27,16 @@ protected:
 };
 void each_rule(const Strategy& strategy, const TellRule& tell);
 
+// That of the slowest rule.
+Readiness readiness_of(const Strategy& strategy);
+
 // Which of the rules a source is.
 void describe(const TradeRules& rules, const Source& rule, RuleFacts& facts);
 
 // Tells of each chain among the fields of some rules.
 void tell_rules(const auto& rules, const Symbol* symbol, const TellRule& tell) {
     each_chain(rules, [&](const auto& chain) {
-        RuleFacts facts{chain->shape(), symbol};
+        RuleFacts facts{chain->shape(), chain->readiness(), symbol};
         if constexpr (requires { describe(rules, chain, facts); }) describe(rules, chain, facts);
         tell(facts);
     });

@@ -22,14 +22,6 @@ private:
     std::optional<std::vector<Symbol>> held_out_;
 };
 
-// The updates that the slowest chain takes until its start no longer shows.
-std::uint64_t stable_bars(auto&... rules) {
-    std::uint64_t most = 0;
-    const auto count = [&](const auto& chain) { most = std::max(most, chain->readiness().stable_bars()); };
-    (each_chain(rules, count), ...);
-    return most;
-}
-
 // The strategy names itself in messages: static constexpr std::string_view kind = "pairs".
 template <class Self>
 class StrategyOf : public Strategy, public ToldRules {
@@ -37,17 +29,6 @@ public:
     void force_rebalance(const std::vector<Symbol>* held_out) final { forced_.set(held_out); }
     void set_capital(double equity) final { book_->set_capital(equity); }
     std::vector<Units> owned_positions() const override { return book_->owned_positions(); }
-
-    std::uint64_t stable_bars() const override {
-        const Self& self = static_cast<const Self&>(*this);
-        std::uint64_t most = torvex::stable_bars(self);
-        (void)each_field<Self>([&](const auto& field) -> Status {
-            const auto& part = self.*field.member;
-            if constexpr (requires { part.stable_bars(); }) most = std::max(most, part.stable_bars());
-            return {};
-        });
-        return most;
-    }
 
     void each_rule(const TellRule& tell) const override {
         const Self& self = static_cast<const Self&>(*this);

@@ -5,7 +5,7 @@
 
 namespace torvex {
 
-// How many bars points of a grid wait before they trade.
+// How many bars points of a grid let pass after their rules have values, until the start of these no longer shows.
 struct Waiting {
     std::uint64_t shortest = std::numeric_limits<std::uint64_t>::max(), longest = 0;
 };

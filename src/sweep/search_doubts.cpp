@@ -38,10 +38,10 @@ Doubts no_ranking(const Sweep& sweep) {
 // Who waits for long misses what prices do meanwhile. A little of that is in every search for the length of an average.
 Doubts uneven_waits(const Sweep& sweep) {
     const auto [shortest, longest] = sweep.waiting;
-    if (std::min(longest, sweep.bars) - std::min(shortest, sweep.bars) <= sweep.bars / 4) return {};
+    if (longest - shortest <= sweep.bars / 10) return {};
     return {fill(
-        "the points are ranked by different days: one waits for {} of the {} bars before it trades, and another for {}. "
-        "`!unstable` around an average waives the wait until its start no longer shows",
+        "the points are ranked by different days: until the start of its averages no longer shows, one of them lets {} "
+        "of the {} bars pass, and another {}. `!unstable` around an average waives that wait",
         shortest, sweep.bars, longest)};
 }
 

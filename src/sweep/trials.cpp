@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "spec/document/root.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 namespace {
@@ -94,13 +95,13 @@ Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
     return report;
 }
 
-Result<std::uint64_t> Trials::stable_bars(const Pair& pair, const Snapshot& opening) const {
+Result<Readiness> Trials::readiness(const Pair& pair, const Snapshot& opening) const {
     const Result<StrategyDocument> strategy = document_of(pair);
     if (!strategy) return std::unexpected(strategy.error());
     const auto built = strategy->build(members[pair.member].market.columns(), account.cash);
     if (!built) return refuse(built.error().text_above_tags());
     (*built)->update(opening);
-    return (*built)->stable_bars();
+    return readiness_of(**built);
 }
 
 SearchStatus Trials::each(std::size_t count, const std::function<Pair(std::size_t)>& pair_at,

@@ -2,6 +2,7 @@
 
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/wallet_methods.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex::python {
 
@@ -92,7 +93,7 @@ RunReport RunAccount::explaining(const Market& market,
     std::uint64_t patience = 0;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
-        patience = strategy.stable_bars();
+        patience = readiness_of(strategy).stable_bars();
         warn_of_doubts(strategy);
         if (wallet_.paper()) return;
         const LockHeld lock;
