@@ -194,7 +194,10 @@ private:
             const Candle candle{open, std::max(open, close), std::min(open, close), close, 1};
             bar.push(symbol, {}, {candle, {}, {}});
         }
-        market_.network.pass(86'400'000);
+        // What was under way arrives in a restless market, and the night is quiet.
+        market_.network.pass(60'000);
+        market_.network.faults = 0;
+        market_.network.pass(86'340'000);
         return bar;
     }
 
