@@ -81,7 +81,7 @@ def test_odd_bars(snapshots, text):
         lambda: each.run(PaperWallet(1000.0), snapshots),
         lambda: run(snapshots=snapshots),
         lambda: t.load_spec(DOCUMENT).warm_up(PaperWallet(1000.0), snapshots),
-        lambda: t.optimize(DOCUMENT, snapshots, grid=[{}]),
+        lambda: t.optimize(DOCUMENT, snapshots, grid=[{}], bars_per_year=1252),
     ]
     for call in calls:
         (told,) = warned(call)
@@ -377,8 +377,12 @@ def test_series_that_no_bar_carries():
 
 def test_bars_of_another_year():
     """Hourly and monthly bars are judged as if each were a day."""
-    (told,) = warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), bars()))
-    assert "a year has about 1252 of these bars, by their times, and is reckoned to have 252" in told
+    for call in (
+        lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), bars()),
+        lambda: t.optimize(DOCUMENT, bars(), grid=[{}]),
+    ):
+        (told,) = warned(call)
+        assert "a year has about 1252 of these bars, by their times, and is reckoned to have 252" in told
     for snapshots, year in ((bars(), 1252), (bars(), 1500), (UNTIMED, 252)):
         assert warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), snapshots, bars_per_year=year)) == []
 
