@@ -1,6 +1,7 @@
 // Volume-weighted average price of the last `period` bars.
 #pragma once
 
+#include "indicators/windows/outweighs.h"
 #include "indicators/windows/ring.h"
 #include "runtime/operator.h"
 
@@ -24,17 +25,22 @@ struct Vwap {
         const Traded traded{bar.typical() * bar.volume, bar.volume};
         count(traded);
         if (window.is_full()) {
-            const Traded oldest = window.replace_oldest(traded);
-            sum_pv = (sum_pv + traded[0]) - oldest[0];
-            sum_volume = (sum_volume + traded[1]) - oldest[1];
+            const auto [oldest_pv, oldest_volume] = window.replace_oldest(traded);
+            sum_pv = (sum_pv + traded[0]) - oldest_pv;
+            sum_volume = (sum_volume + traded[1]) - oldest_volume;
+            if (may_outweigh(oldest_pv, sum_pv)) [[unlikely]]
+                use(sums_without({oldest_pv, oldest_volume}, {sum_pv, sum_volume}, window.runs()));
         } else {
             sum_pv = traded[0] + sum_pv;
             sum_volume = traded[1] + sum_volume;
             window.push(traded);
             if (!window.is_full()) return {};
         }
-        const double average = sum_pv / sum_volume;
-        return std::isfinite(average) && quiet < period ? MaybeReal(average) : average_anew();
+        if (quiet >= period) [[unlikely]] {
+            sum_pv = sum_volume = 0.0;
+            return {};
+        }
+        return average();
     }
     Readiness readiness(Readiness source) const { return source.then(period - 1); }
 
@@ -42,6 +48,8 @@ struct Vwap {
     void loaded() {
         quiet = 0;
         window.each([&](const Traded& traded) { count(traded); });
+        // Sums that were saved when they were not finite say nothing of the window.
+        if (!std::isfinite(sum_pv + sum_volume)) use(sums_of(window.runs()));
     }
     static constexpr auto fields() {
         return std::tuple{parameter("period", &Vwap::period), state("window", &Vwap::window),
@@ -51,20 +59,24 @@ struct Vwap {
 private:
     void count(const Traded& traded) { quiet = traded[1] == 0.0 ? quiet + 1 : 0; }
 
-    // Running sums that a number has made infinite or NaN stay so when it has left the window, also in a saved
-    // state. They are added up again from what the window holds.
-    MaybeReal average_anew() {
-        if (quiet >= period) return {};
-        if (!std::isfinite(sum_pv + sum_volume)) {
-            double pv = 0.0, volume = 0.0;
-            window.each([&](const Traded& traded) {
-                pv += traded[0];
-                volume += traded[1];
-            });
-            sum_pv = pv;
-            sum_volume = volume;
+    MaybeReal average() const { return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume; }
+
+    void use(const Traded& sums) { sum_pv = sums[0], sum_volume = sums[1]; }
+
+    using Runs = std::array<std::span<const Traded>, 2>;
+    static Traded sums_of(Runs runs) {
+        Traded sums{};
+        for (const auto run : runs) {
+            for (const auto& [pv, volume] : run) sums = {sums[0] + pv, sums[1] + volume};
         }
-        return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume;
+        return sums;
+    }
+    // Takes no reference to the window, so that the loop around it can keep the sums in registers.
+    static Traded sums_without(Traded left, Traded sums, Runs runs) {
+        const auto weighs = [&](std::size_t i) {
+            return outweighs(left[i], sums[i], runs, [i](const Traded& traded) { return traded[i]; });
+        };
+        return weighs(0) || weighs(1) ? sums_of(runs) : sums;
     }
 };
 

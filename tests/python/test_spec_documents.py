@@ -378,3 +378,16 @@ def test_what_a_check_gives():
 def test_a_check_tells_what_is_wrong(document, fault):
     with raises(SpecError, fault):
         check_spec(document)
+
+
+def test_an_imported_file_that_cannot_be_read_to_its_end():
+    with raises(SpecError, "Input/output error"):
+        load_spec("!import /proc/self/mem", import_root="/")
+
+
+def test_what_is_empty_is_refused_for_that():
+    with raises(SpecError, "invalid type: null, expected struct BasketStrategySpec"):
+        load_spec("~", kind="basket")
+    sizing = 'sizing: !close {source: !pick {symbol: ""}}'
+    with raises(SpecError, "`symbol` is empty; give an asset name"):
+        load_spec("{root: BTC, long: {enter: true}, " + sizing + "}").run(PaperWallet(1000.0), SNAPSHOTS)

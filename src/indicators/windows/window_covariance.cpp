@@ -59,6 +59,15 @@ double WindowCovariance::sum_of(std::size_t side, std::array<std::span<const Pai
     return sum;
 }
 
+// Some pair in which a side is 0 is about to leave.
+void WindowCovariance::follow_zeros(double x, double y) {
+    const auto is_zero = [&](std::size_t side) {
+        return std::ranges::all_of(window_.slots(), [=](const Pair& pair) { return pair[side] == 0.0; });
+    };
+    if (is_zero(0)) sum_x_ = sum_of_zeros(sum_x_, x);
+    if (is_zero(1)) sum_y_ = sum_of_zeros(sum_y_, y);
+}
+
 WindowCovariance::Moments WindowCovariance::moments() const {
     const auto pairs = window_.slots();
     const double mean_x = mean_of(0, pairs, sum_x_), mean_y = mean_of(1, pairs, sum_y_);

@@ -1,11 +1,13 @@
 // The last `period` reals with their running sum, and the spreads that take a second pass over them.
 #pragma once
 
+#include "indicators/windows/outweighs.h"
 #include "indicators/windows/zero_run.h"
 
 namespace torvex {
 
-// A sample that is not finite makes the mean and the spreads not finite while it is held, and no longer.
+// A sample that is not finite makes the mean and the spreads not finite while it is held, and no longer. Nor does any other
+// leave a trace.
 // The spreads are for a full window, and exactly 0 when all its values are equal.
 class WindowStats {
 public:
@@ -21,6 +23,8 @@ public:
     // The same for samples of which the processor cannot predict whether they are 0. The sum of zeros keeps what
     // rounding has left in it, so ask first whether the window is full of them.
     bool update_erratic(double x) {
+        if (is_full_of_zeros()) [[unlikely]]
+            sum_ = sum_of_zeros(sum_, x);
         zeros_.count(x);
         return push(x);
     }
@@ -99,8 +103,8 @@ private:
         }
         const double oldest = window_.replace_oldest(x);
         sum_ = (sum_ - oldest) + x;
-        if (!std::isfinite(oldest)) [[unlikely]]
-            sum_ = sum_of(window_.runs());
+        if (may_outweigh(oldest, sum_)) [[unlikely]]
+            sum_ = sum_without(oldest, sum_, window_.runs());
         return true;
     }
 
@@ -114,6 +118,9 @@ private:
 
     // Takes the runs and no reference to the window, so that the compiler can keep the window in registers.
     static double sum_of(std::array<std::span<const double>, 2> runs);
+    static double sum_without(double left, double sum, std::array<std::span<const double>, 2> runs) {
+        return outweighs(left, sum, runs) ? sum_of(runs) : sum;
+    }
 
     Ring<double> window_;
     double sum_ = 0.0;

@@ -1,6 +1,7 @@
 // The last `period` reals and their average, in which the newest weighs `period` times as much as the oldest.
 #pragma once
 
+#include "indicators/windows/outweighs.h"
 #include "indicators/windows/zero_run.h"
 
 namespace torvex {
@@ -23,8 +24,9 @@ public:
         // Taking the plain sum away lowers the weight of every sample by one.
         weighted_ = (weighted_ - sum_) + newest_weight_ * x;
         sum_ = (sum_ - oldest) + x;
-        if (!std::isfinite(oldest)) [[unlikely]]
-            std::tie(sum_, weighted_) = sums_of(window_.runs());
+        if (may_outweigh(oldest, sum_)) [[unlikely]] {
+            if (outweighs(oldest, sum_, window_.runs())) std::tie(sum_, weighted_) = sums_of(window_.runs());
+        }
         if (is_quiet) [[unlikely]]
             sum_ = weighted_ = 0.0;
         return weighted_ / total_weight_;

@@ -44,8 +44,10 @@ public:
         if (std::cmp_greater(status.st_size, kMostLetters))
             return refuse(fill("a document holds at most {} letters", kMostLetters));
         std::ifstream file(handle(), std::ios::binary);
-        std::string text(std::istreambuf_iterator<char>(file), {});
-        return file ? text : Result<std::string>(refused_by_system());
+        std::string text;
+        for (char piece[4096]; file.read(piece, sizeof piece), file.gcount() > 0;)
+            text.append(piece, file.gcount());
+        return file.is_open() && !file.bad() ? text : Result<std::string>(refused_by_system());
     }
 
 private:

@@ -23,7 +23,8 @@ void add(const Json& pick, std::vector<NamedSeries>& named) {
         if (frequency) series.selector.stream = StreamId(*frequency);
     }
     if (const std::string* stream = text("stream")) series.selector.stream = StreamId(*stream);
-    if (series.selector.is_empty()) return;
+    if (series.selector.is_empty() || series.selector.symbol == Symbol(""))
+        return;  // the latter is refused by itself
     series.written = "`!pick {" + joined(keys, ", ") + "}`";
     named.push_back(std::move(series));
 }

@@ -12,6 +12,9 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
     const std::string place = fill("parsing {} strategy: ", kind_name(kind));
     Result<Json> document = bind_params(with_default_roots(loaded, kind), params);
     if (!document) return within("loading strategy: ", std::move(document));
+    if (kind == DocumentKind::basket && loaded.is_null()) {
+        return within(place, Result<RecordPtr>(refuse(invalid_type(loaded, "struct BasketStrategySpec"))));
+    }
     Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));
     return StrategyDocument(kind, std::move(*fields), *document);

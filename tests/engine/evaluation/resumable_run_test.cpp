@@ -1,5 +1,4 @@
-#include "evaluation/resumable_run.h"
-
+#include "evaluation/own_account.h"
 #include "random_documents.h"
 #include "schema_of.h"
 #include "spec/document_text.h"
@@ -58,12 +57,12 @@ struct Told {
 // One part of a run, on an account that is given.
 Result<ResumableRun::Part> run_part(const StrategyDocument& document, std::span<const Snapshot> bars,
                                     PaperWallet& account, const RunState* resumed,
-                                    const Closeout& closeout = {}) {
+                                    const Closeout& closeout = {}, bool trades = true) {
     const Market market(bars);
     Result<ResumableRun> run = ResumableRun::create(blueprint_of(document), market, resumed);
     if (!run) return std::unexpected(run.error());
     SnapshotSource source(bars);
-    return std::move(*run).drive(account, source, {.closeout = closeout});
+    return std::move(*run).drive(account, source, {.trades = trades, .closeout = closeout});
 }
 
 TEST(ResumableRun, TradesLikeTheWholeRunHoweverItIsCut) {
@@ -218,7 +217,8 @@ TEST(ResumableRun, GoesOnWithoutAColumnThatEarlierPartsHad) {
     const SchemaPtr both = schema_of({{"rate", OverlayType::Real}, {"calm", OverlayType::Real}}),
                     one = schema_of({{"calm", OverlayType::Real}});
     const StrategyDocument trend = *StrategyDocument::read(
-        document("{root: BTC, long: {enter: !gt {lhs: !get {key: rate}, rhs: 0}, exit: !lt {lhs: close, rhs: 90}}}"),
+        document(
+            "{root: BTC, long: {enter: !gt {lhs: !get {key: rate}, rhs: 0}, exit: !lt {lhs: close, rhs: 90}}}"),
         DocumentKind::single, {});
     std::optional<RunState> state;
     std::string orders;
@@ -270,6 +270,42 @@ TEST(ResumableRun, TakesInstructionsBetweenTwoBars) {
     const std::string bought = next({}, both);
     EXPECT_TRUE(bought.starts_with("buy 2 BTC at 85, ")) << bought;
     EXPECT_EQ(next({}, both), "");
+}
+
+// The same as to warm up on an account, and to go on with its state.
+TEST(OwnAccount, TradesAsOneThatIsGiven) {
+    std::size_t fills = 0;
+    for (std::uint64_t seed = 0; seed < 60; ++seed) {
+        Dice dice(seed);
+        const RandomDocument random = random_document(dice);
+        const std::vector<Snapshot> bars = random_market(dice, 120);
+        const std::size_t warm_up = dice.below(60), rest = dice.below(60);
+        const TradingCosts costs{.commission = PercentageCommission{0.001}};
+        Closeout closeout{.flattens = dice.one_in(2)};
+        if (!closeout.flattens) closeout.targets = {{btc, 1.5}};
+
+        PaperWallet account = wallet_with(1000.0);
+        account.set_costs_for(btc, costs);
+        const auto warmed =
+            run_part(random.document, std::span(bars).first(warm_up), account, nullptr, {}, false);
+        ASSERT_TRUE(warmed) << random.text << warmed.error().text();
+        const auto expected = run_part(random.document, std::span(bars).subspan(warm_up, rest), account,
+                                       &warmed->state, closeout);
+        ASSERT_TRUE(expected) << random.text << expected.error().text();
+        const OwnAccountRun run{
+            .cash = 1000.0, .costs = {{btc, costs}}, .warm_up = warm_up, .closeout = closeout};
+        const auto found = run_on_own_account(random.document, std::span(bars).first(warm_up + rest), run);
+        ASSERT_TRUE(found) << random.text << found.error().text();
+
+        Told one, other;
+        one.add(*expected);
+        other.add(*found);
+        EXPECT_EQ(one.lines, other.lines) << random.text;
+        EXPECT_EQ(one.state, other.state) << random.text;
+        EXPECT_EQ(found->state.bars_seen, warm_up + rest);
+        fills += found->report.fills.size();
+    }
+    EXPECT_GT(fills, 60);
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
 // One bar whose numbers are not finite costs the bars that it reaches, and not the run.
+#include <random>
+
 #include "indicators/adx.h"
 #include "indicators/makers.h"
 #include "indicators/mfi.h"
@@ -65,6 +67,54 @@ TEST_P(BadBar, CostsTheBarsItReaches) {
 }
 INSTANTIATE_TEST_SUITE_P(Indicators, BadBar, testing::ValuesIn(rows),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// Prices and volumes that stand for "missing", or are simply wrong, leave the running sums with the window.
+TEST(AbsurdBar, LeavesNoTraceInAnyWindow) {
+    constexpr std::size_t kPeriod = 5, kBars = 200;
+    const Chain<Candle, double> close = each(BarField::close), volume = each(BarField::volume);
+    const std::pair<const char*, Chain<Candle, double>> rows[] = {
+        {"sma", over(make::sma(kPeriod), close)},
+        {"wma", over(make::wma(kPeriod), close)},
+        {"hma", over(make::hma(kPeriod), close)},
+        {"sma of volumes", over(make::sma(kPeriod), volume)},
+        {"zscore", over(make::zscore(kPeriod), close)},
+        {"cci", over(make::cci(kPeriod), close)},
+        {"bollinger", line(0, over(make::bollinger(kPeriod, 2.0), close))},
+        {"linreg", line(2, over(make::linreg(kPeriod), close))},
+        {"covariance", over(make::covariance(kPeriod), close, volume)},
+        {"beta", over(make::beta(kPeriod), close, volume)},
+        {"parkinson", over(make::parkinson(kPeriod), each_bar())},
+        {"vwap", over(make::vwap(kPeriod), each_bar())},
+        {"mfi", over(make::mfi(kPeriod), each_bar())},
+    };
+    std::mt19937_64 random(1);
+    const auto one_of = [&](std::initializer_list<double> values) {
+        return values.begin()[random() % values.size()];
+    };
+    for (int run = 0; run < 100; ++run) {
+        std::vector<Candle> bars(kBars);
+        for (Candle& bar : bars) {
+            const double price = 100.0 + static_cast<double>(random() % 1000) / 100.0;
+            bar = {price, price + 1.0, price - 1.0, price, one_of({0.0, 7.0, 12.5})};
+        }
+        std::vector<Candle> disturbed = bars;
+        for (std::size_t i = 20; i < 20 + kPeriod; ++i) {
+            disturbed[i].*(run % 2 ? &Candle::close : &Candle::volume) =
+                one_of({1e4, 1e9, 1e17, 1e100, std::numeric_limits<double>::max()});
+        }
+        std::ranges::fill(std::span(disturbed).subspan(26, run % 7), Candle{100.0, 100.0, 100.0, 100.0, 0.0});
+        std::ranges::copy_n(disturbed.begin() + 26, run % 7, bars.begin() + 26);
+        for (const auto& [name, built] : rows) {
+            Chain<Candle, double> clean = built, chain = built;
+            for (std::size_t i = 0; i < kBars; ++i) {
+                const MaybeReal expected = clean->update(bars[i]), found = chain->update(disturbed[i]);
+                if (i < 20 + 4 * kPeriod) continue;
+                ASSERT_EQ(found.has_value(), expected.has_value()) << name << " in run " << run;
+                ASSERT_NEAR(found.value_or(0.0), expected.value_or(0.0), 1e-6) << name << " in run " << run;
+            }
+        }
+    }
+}
 
 // Totals and prices that are not finite have been saved as null.
 TEST(SavedAsNull, StartsAfresh) {
