@@ -8,14 +8,11 @@
 namespace torvex {
 namespace {
 
-void observe(Wallet& account, const Snapshot& bar) {
-    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
-}
-
 class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
         : strategy_(strategy), account_(account), bars_(bars), options_(options) {
+        if (!options.trades) account.only_watch();
         report_.initial_equity = account.equity();
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
@@ -27,12 +24,12 @@ public:
             --quiet_bars_;
             return void(strategy_.update(bars));
         }
-        feed(bars.now());
+        report(feed(strategy_, account_, bars.now(), symbol_bars_));
         take_rejections();
         book(account_.poll_fills());
         has_bar_ = strategy_.update(bars);
         if (bar_number() == 0 && options_.on_start) options_.on_start(strategy_);
-        if (options_.trades && !report_.ruin_bar && strategy_.is_ready()) {
+        if (!report_.ruin_bar && strategy_.is_ready() && (options_.trades || is_to_leave())) {
             trade(bar_number() + 1 == bars_);
             take_rejections();
         }
@@ -61,6 +58,7 @@ public:
         if (has_bars) report_.equity_curve.pop_back();
         const Closeout& closeout = options_.closeout;
         const bool is_asked = !closeout.is_none() && !report_.ruin_bar;
+        if (is_asked && owners_) owners_->begin_closeout();
         if (is_asked) follow(closeout);
         book(account_.poll_fills());
         if (is_asked && owners_) owners_->close_out(closeout.flattens);
@@ -91,24 +89,17 @@ private:
         }
     }
 
+    // Whether a strategy that does not trade is asked what it wants to be out of.
+    bool is_to_leave() { return !options_.trades && account_.only_watch(); }
+
     std::uint64_t bar_number() const { return report_.equity_curve.size(); }
 
-    // Owners pay for what they hold before they are given more, and guard what they hold once they were.
-    void feed(const Snapshot& bar) {
-        HalvedBars* halves = owners_ ? account_.halved_bars() : nullptr;
-        if (!halves) return book(advance(account_, bar, symbol_bars_));
-        observe(account_, bar);
-        std::vector<Fill> fills;
-        owners_->on_charges(halves->open_bar(symbol_bars_.of(bar), fills));
-        book(fills);
-        book(halves->finish_bar(owners_->guarded_parts()));
-    }
-
     void book(const std::vector<Fill>& fills) {
-        for (const Fill& fill : fills) {
-            strategy_.on_fill(fill);
-            report_.fills.push_back({bar_number(), fill});
-        }
+        for (const Fill& fill : fills) strategy_.on_fill(fill);
+        report(fills);
+    }
+    void report(const std::vector<Fill>& fills) {
+        for (const Fill& fill : fills) report_.fills.push_back({bar_number(), fill});
     }
     void take_rejections() {
         const auto tell = [&](Rejection& rejection) {
@@ -176,9 +167,26 @@ private:
 
 }  // namespace
 
-std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    observe(account, bar);
-    return account.advance(bars.of(bar));
+// Owners pay for what they hold before they are given more, and guard what they hold once they were.
+std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar, SymbolBars& bars) {
+    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
+    const auto tell = [&](const std::vector<Fill>& fills) {
+        for (const Fill& fill : fills) strategy.on_fill(fill);
+    };
+    std::vector<Fill> fills;
+    PositionOwners* owners = strategy.owners();
+    HalvedBars* halves = owners ? account.halved_bars() : nullptr;
+    if (!halves) {
+        fills = account.advance(bars.of(bar));
+        tell(fills);
+        return fills;
+    }
+    owners->on_charges(halves->open_bar(bars.of(bar), fills));
+    tell(fills);
+    const std::vector<Fill> later = halves->finish_bar(owners->guarded_parts());
+    tell(later);
+    fills.insert(fills.end(), later.begin(), later.end());
+    return fills;
 }
 
 RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const DriveOptions& options) {

@@ -62,8 +62,8 @@ struct DriveOptions {
     const std::atomic<bool>* stop = nullptr;  // asked on every bar; a run that is stopped throws Stopped
 };
 
-// Feeds the bar of each symbol to an account, and gives its fills.
-std::vector<Fill> advance(Wallet& account, const Snapshot& bar, SymbolBars& bars);
+// Feeds the bar of each symbol to an account. The strategy is told of the fills, which it also gives.
+std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar, SymbolBars& bars);
 
 // An order that is submitted on one bar fills on the next at the earliest. An account that ends a bar with
 // nothing left is ruined: what is held is closed, and the strategy trades no more.

@@ -18,6 +18,8 @@ public:
     // What they traded since the last call.
     virtual Attribution take_attribution() = 0;
 
+    // What fills from here on was asked for at the end of the run, and not by them.
+    virtual void begin_closeout() {}
     // The closeout of a run has filled, and closed all that the account held for the run if it `was_flattened`. They may
     // still hold something against each other.
     virtual void close_out(bool was_flattened) = 0;

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "live/legs.h"
 #include "live/live_wallet.h"
 
@@ -14,6 +16,7 @@ Submission LiveWallet::set_take_profit(const Symbol& symbol, double trigger, Siz
 
 Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size) {
     const OrderId id = state().next_id.take();
+    if (is_watching()) return id;
     if (!(trigger > 0.0) || !std::isfinite(trigger)) {
         return fail(id, symbol, kind,
                     decode_error(fill("protective trigger must be positive, got {}", trigger)).error());
@@ -46,6 +49,7 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
 
 // A run that closes a position takes back its stops as well. But they have to stay for what could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
+    if (is_watching()) return {};
     if (Wish* wish = state().wishes.find(symbol)) {
         wish->ends_guards = state().next_id.take();
         return std::unexpected(WalletError::venue_failure);
@@ -54,7 +58,7 @@ Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
         return std::unexpected(WalletError::venue_failure);
     state().guards.erase(symbol);
     if (!state().run) {
-        for (LeftPosition& left : state().left) {
+        for (OwnedPart& left : state().left) {
             if (left.symbol == symbol) left.guards = {};
         }
     }
@@ -62,15 +66,76 @@ Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
     return std::unexpected(WalletError::venue_failure);
 }
 
+// --- the parts of a run's children -------------------------------------------------------------------------
+
+// Who leaves is guarded until his order has traded, by what the others don't hold.
+void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
+    if (!state().run) return;
+    std::vector<OwnedPart>& own = state().run->parts;
+    const std::vector<OwnedPart> before = own;
+    const auto find = [](const auto& parts, const auto& wanted) {
+        return std::ranges::find_if(parts, [&](const auto& part) {
+            return part.owner == wanted.owner && part.symbol == wanted.symbol &&
+                   part.units * wanted.units > 0.0;
+        });
+    };
+    const auto order_of = [](const Guards& guards) {  // one for both
+        const std::optional<Guard>& any = guards.stop ? guards.stop : guards.take_profit;
+        return any ? std::optional(any->id) : std::nullopt;
+    };
+    std::vector<OwnedPart> now;
+    for (GuardedPart& part : parts) {
+        if (is_flat(part.units)) continue;
+        const auto known = find(before, part);
+        const bool is_known = known != before.end();
+        OwnedPart owned{.owner = part.owner, .symbol = part.symbol, .units = part.units};
+        for (const OrderKind kind : {OrderKind::stop, OrderKind::take_profit}) {
+            const std::optional<double> level = part.levels.of(kind);
+            if (!level) continue;
+            if (!part.order && is_known) part.order = order_of(known->guards);
+            if (!part.order) part.order = state().next_id.take();
+            owned.guards.of(kind) = Guard{.trigger = *level, .id = *part.order};
+        }
+        now.push_back(std::move(owned));
+    }
+    if (is_watching()) return;
+    std::set<Symbol> symbols;
+    for (OwnedPart part : before) {
+        symbols.insert(part.symbol);
+        if (part.guards.is_empty() || !state().wishes.find(part.symbol) || find(now, part) != now.end())
+            continue;
+        part.is_leaving = true;
+        now.push_back(std::move(part));
+    }
+    for (const OwnedPart& part : now) symbols.insert(part.symbol);
+    for (const auto& [symbol, guards] : std::exchange(state().guards, {})) symbols.insert(symbol);
+    own = std::move(now);
+    for (const Symbol& symbol : symbols) {
+        if (is_held_back(symbol) || keep_guarded(*flow_, symbol)) continue;
+        for (const GuardedPart& part : parts) {
+            if (part.symbol == symbol && part.order) {
+                (void)refuse(*part.order, symbol, OrderKind::stop, WalletError::venue_failure);
+            }
+        }
+    }
+}
+
+// Those whose owners have left since.
+void LiveWallet::drop_left_parts() {
+    if (!state().run) return;
+    std::erase_if(state().run->parts,
+                  [&](const OwnedPart& part) { return part.is_leaving && !state().wishes.find(part.symbol); });
+}
+
 // --- what runs have left ----------------------------------------------------------------------------------
 
 // By hand a stop is for all that there is. Units are taken from what is the user's first.
 void LiveWallet::share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard) {
     double units = std::fabs(guard.size.number) - std::fabs(flow_->own(symbol));
-    for (const LeftPosition& left : state().left) {
+    for (const OwnedPart& left : state().left) {
         if (left.symbol == symbol) units += std::fabs(left.units);
     }
-    for (LeftPosition& left : state().left) {
+    for (OwnedPart& left : state().left) {
         if (left.symbol != symbol) continue;
         left.guards.of(kind) = guard;
         if (guard.size.kind == Size::Kind::units) {

@@ -1,6 +1,7 @@
 #include "live/legs.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 namespace torvex {
@@ -11,7 +12,7 @@ bool serves(const LiveOrder& resting, const LiveOrder& wanted, const InstrumentG
     return resting.kind == wanted.kind && resting.side == wanted.side && is_near(resting.price, wanted.price) &&
            resting.take_profit.has_value() == wanted.take_profit.has_value() &&
            is_near(resting.take_profit.value_or(0.0), wanted.take_profit.value_or(0.0)) &&
-           is_near(grid.lots(resting.left()), grid.lots(wanted.units));
+           (wanted.reduces || !resting.reduces) && is_near(grid.lots(resting.left()), grid.lots(wanted.units));
 }
 
 // The order that trades at once in place of a leg, where a price is beyond one of its triggers.
@@ -30,28 +31,47 @@ std::optional<LiveOrder> sprung_at(const LiveOrder& leg, double price) {
 }
 
 struct Legs {
-    std::vector<LiveOrder> resting;
-    std::vector<LiveOrder> watched;  // for which there is no room at the venue
+    bool reduce = true;    // the position, and never turn it round
+    double guarded = 0.0;  // by the parts so far
+    std::vector<LiveOrder> resting{};
+    std::vector<LiveOrder> watched{};  // for which there is no room at the venue
 };
 
-void add_legs(const OrderFlow& flow, Legs& legs, const LeftPosition& position, const InstrumentGrid& grid) {
-    const auto& [mark, symbol, held, guards] = position;
+// Those that have orders of their own.
+const std::vector<OwnedPart>& parts(const OrderFlow& flow) {
+    return flow.state.run ? flow.state.run->parts : flow.state.left;
+}
+
+// As much of a part as there is of the position, which is taken off.
+double take(double& position, double part) {
+    const double taken = part > 0.0 ? std::clamp(position, 0.0, part) : std::clamp(position, part, 0.0);
+    position -= taken;
+    return taken;
+}
+
+void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const InstrumentGrid& grid) {
+    const double held = part.units;
+    const Guards& guards = part.guards;
     const VenueTraits traits = flow.venue().traits();
+    // Parts end within a lot, but together they have as many as the position.
+    const double before = grid.lots(std::exchange(legs.guarded, legs.guarded + std::fabs(held))),
+                 whole = grid.lots(grid.lots(legs.guarded) - before);
     const auto leg_for = [&](const std::optional<Guard>& guard, OrderKind kind) -> std::optional<LiveOrder> {
         if (!guard) return std::nullopt;
-        const double asked = units_of(guard->size, guard->trigger, {.funds = 0, .equity = 0, .position = held}),
-                     units = grid.lots(std::fmin(asked, std::fabs(held)));
-        if (grid.is_too_small(units, guard->trigger)) return std::nullopt;
-        return LiveOrder{.symbol = symbol,
+        const Means means{.funds = 0, .equity = 0, .position = held};
+        const double asked = units_of(guard->size, guard->trigger, means), price = grid.on_tick(guard->trigger);
+        const double units = asked < std::fabs(held) ? grid.lots(asked) : whole;
+        if (grid.is_too_small(units, price)) return std::nullopt;
+        return LiveOrder{.symbol = part.symbol,
                          .side = held > 0.0 ? Side::sell : Side::buy,
                          .kind = kind,
                          .units = units,
-                         .asked = units,
-                         .price = guard->trigger,
-                         .reduces = true,
+                         .asked = std::fmax(std::fmin(asked, std::fabs(held)), units),
+                         .price = price,
+                         .reduces = legs.reduce,
                          .is_of_run = flow.state.run.has_value(),
                          .id = guard->id,
-                         .client_id = mark};
+                         .client_id = part.mark};
     };
     std::optional<LiveOrder> stop = leg_for(guards.stop, OrderKind::stop),
                              target = leg_for(guards.take_profit, OrderKind::take_profit);
@@ -60,9 +80,10 @@ void add_legs(const OrderFlow& flow, Legs& legs, const LeftPosition& position, c
         stop->take_profit_id = target->id;
         target.reset();
     }
-    // Both can't hold the same coins.
-    if (target) (stop && traits.is_spot ? legs.watched : legs.resting).push_back(*target);
-    if (stop) legs.resting.push_back(*stop);
+    // Both can't hold the same coins, and what a child is short of at a spot venue is only owed to its siblings.
+    const bool is_owed = traits.is_spot && held < 0.0;
+    if (target) (is_owed || (stop && traits.is_spot) ? legs.watched : legs.resting).push_back(*target);
+    if (stop) (is_owed ? legs.watched : legs.resting).push_back(*stop);
 }
 
 Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGrid& grid) {
@@ -76,34 +97,39 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
             if (sells && flow.is_own(order)) free = std::fmax(free - order.left(), 0.0);
         }
     }
+    // Children can hold against each other. Then the account has less than one of them, who closes all that he has.
+    const double way = free < 0.0 ? -1.0 : 1.0;
+    const auto is_against = [&](const OwnedPart& part) {
+        return flow.state.run && part.symbol == symbol && !part.is_leaving && part.units * way < 0.0;
+    };
     Legs legs;
-    if (!flow.state.run) {
-        for (LeftPosition left : flow.state.left) {
-            if (left.symbol != symbol) continue;
-            left.units = std::copysign(std::fmin(std::fabs(left.units), std::fabs(free)), free);
-            free -= left.units;
-            add_legs(flow, legs, left, grid);
-        }
+    for (const OwnedPart& part : parts(flow) | std::views::filter(is_against)) {
+        if (flow.venue().traits().is_spot) continue;
+        legs.reduce = false;
+        free -= part.units;
+    }
+    for (OwnedPart part : parts(flow)) {
+        if (part.symbol != symbol) continue;
+        if (!is_against(part)) part.units = take(free, part.units);
+        add_legs(flow, legs, part, grid);
     }
     if (const Guards* guards = flow.state.guards.find(symbol))
-        add_legs(flow, legs, {{}, symbol, free, *guards}, grid);
+        add_legs(flow, legs, {.symbol = symbol, .units = free, .guards = *guards}, grid);
     return legs;
 }
 
 // Whoever has made the position smaller has sold his own units first.
 void fit_left_positions(OrderFlow& flow, const Symbol& symbol) {
     double rest = flow.own(symbol);
-    std::erase_if(flow.state.left, [&](LeftPosition& left) {
+    std::erase_if(flow.state.left, [&](OwnedPart& left) {
         if (left.symbol != symbol) return false;
-        left.units = left.units > 0.0 ? std::clamp(rest, 0.0, left.units) : std::clamp(rest, left.units, 0.0);
-        rest -= left.units;
-        return is_flat(left.units);
+        return is_flat(left.units = take(rest, left.units));
     });
 }
 
 // Where the market is beyond a trigger, no order can rest: what it is for trades at once. The venue's own price decides,
 // for it decides about all that rests there. Tells whether anything has changed.
-bool spring(OrderFlow& flow, const Symbol& symbol, const Legs& legs) {
+bool spring(OrderFlow& flow, const Symbol& symbol, const Legs& legs, const std::set<std::string>& serving) {
     if (legs.resting.empty() && legs.watched.empty()) return false;
     const Answer<SymbolTable<double>> prices = flow.venue().fetch_prices({&symbol, 1});
     if (!prices) flow.log.add(prices.error());
@@ -118,7 +144,13 @@ bool spring(OrderFlow& flow, const Symbol& symbol, const Legs& legs) {
     }
     if (sprung.empty()) return false;
     const double position = flow.own(symbol);
-    const bool is_free = withdraw_all(flow, symbol, [](const LiveOrder& order) { return order.is_leg(); });
+    // What guards the other parts rests on.
+    const auto is_in_the_way = [&](const LiveOrder& order) {
+        const auto is_for_same = [&](const LiveOrder& leg) { return flow.part_of(leg) == flow.part_of(order); };
+        return order.is_leg() &&
+               (!serving.contains(order.client_id) || std::ranges::any_of(sprung, is_for_same));
+    };
+    const bool is_free = withdraw_all(flow, symbol, is_in_the_way);
     if (!is_free || flow.own(symbol) != position) return true;
     for (const LiveOrder& order : sprung) {
         if (const Answer<void> placed = flow.place(order); !placed) flow.log.add(placed.error());
@@ -130,9 +162,9 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     const auto is_resting_leg = [&](const LiveOrder& order) {
         return order.symbol == symbol && flow.is_own(order) && order.is_leg() && !order.is_over;
     };
-    const auto is_left = [&](const LeftPosition& left) { return !flow.state.run && left.symbol == symbol; };
+    const auto is_part = [&](const OwnedPart& part) { return part.symbol == symbol; };
     flow.state.guards.erase_if(symbol, [](const Guards& guards) { return guards.is_empty(); });
-    if (!flow.state.guards.find(symbol) && std::ranges::none_of(flow.state.left, is_left) &&
+    if (!flow.state.guards.find(symbol) && std::ranges::none_of(parts(flow), is_part) &&
         std::ranges::none_of(flow.state.orders, is_resting_leg)) {
         return {};
     }
@@ -149,6 +181,12 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     // What may be there still is guarded as it was.
     if (!is_flat(flow.missing(symbol)) && std::ranges::any_of(flow.state.orders, is_resting_leg)) return {};
 
+    const auto is_of_same_run = [&](const LiveOrder& resting, const LiveOrder& leg) {
+        if (flow.state.run) return true;
+        const OwnedPart *left = flow.part_of(resting), *wanted = flow.part_of(leg);
+        return left && wanted ? left->mark == wanted->mark : left == wanted;
+    };
+
     Legs wanted;
     bool has_looked = false;  // at the price
     for (double position = std::nan("");
@@ -160,11 +198,15 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
         std::erase_if(wanted.resting, [&](const LiveOrder& leg) {
             const auto resting = std::ranges::find_if(flow.state.orders, [&](const LiveOrder& resting) {
                 return is_resting_leg(resting) && !serving.contains(resting.client_id) &&
-                       flow.left_by(resting) == flow.left_by(leg) && serves(resting, leg, *grid);
+                       is_of_same_run(resting, leg) && serves(resting, leg, *grid);
             });
-            return resting != flow.state.orders.end() && serving.insert(resting->client_id).second;
+            if (resting == flow.state.orders.end()) return false;
+            resting->id = leg.id;
+            resting->take_profit_id = leg.take_profit_id;
+            resting->asked = resting->traded.units + leg.asked;
+            return serving.insert(resting->client_id).second;
         });
-        if (!std::exchange(has_looked, true) && spring(flow, symbol, wanted)) {
+        if (!std::exchange(has_looked, true) && spring(flow, symbol, wanted, serving)) {
             if (!flow.settle(symbol)) return {};
             position = std::nan("");
             continue;
@@ -225,7 +267,7 @@ void keep_all_guarded(OrderFlow& flow) {
     withdraw_passed(flow);
     std::set<Symbol> symbols;
     for (const auto& [symbol, guards] : flow.state.guards) symbols.insert(symbol);
-    for (const LeftPosition& left : flow.state.left) symbols.insert(left.symbol);
+    for (const OwnedPart& part : parts(flow)) symbols.insert(part.symbol);
     for (const LiveOrder& order : flow.state.orders) {
         if (order.is_leg() && flow.is_own(order)) symbols.insert(order.symbol);
     }

@@ -73,7 +73,7 @@ Refusable LiveWallet::cancel(OrderId id) {
         }
     };
     for (auto& [symbol, guards] : state().guards) drop(symbol, guards);
-    for (LeftPosition& left : state().left) {
+    for (OwnedPart& left : state().left) {
         if (!state().run) drop(left.symbol, left.guards);
     }
     if (guarded) {

@@ -18,6 +18,9 @@ struct Traded {
     Traded operator-(const Traded& before) const {
         return {units - before.units, cost - before.cost, fee - before.fee};
     }
+    Traded operator+(const Traded& other) const {
+        return {units + other.units, cost + other.cost, fee + other.fee};
+    }
 
     static constexpr const char* name = "struct Traded";
     static constexpr auto fields() {

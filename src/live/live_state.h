@@ -37,6 +37,7 @@ struct Wish {
     std::optional<OrderId> ends_guards{};  // those up to this one go with the order
     std::optional<double> held{};          // when it was tried, and nobody knows whether the order has arrived
     bool is_sent = false;                  // whether it may have
+    bool is_gathered = false;              // by a strategy, which speaks on every bar
 
     static constexpr const char* name = "struct Wish";
     static constexpr auto fields() {
@@ -46,22 +47,34 @@ struct Wish {
                           state("is_fitted", &Wish::is_fitted),
                           state("ends_guards", &Wish::ends_guards),
                           state("held", &Wish::held),
-                          state("is_sent", &Wish::is_sent)};
+                          state("is_sent", &Wish::is_sent),
+                          defaulted("is_gathered", &Wish::is_gathered)};
     }
 };
 
-// What a run held at its end, until it goes on or the position is gone. The orders that guard it keep the run's mark, by
-// which the run finds them again.
-struct LeftPosition {
-    std::string mark{};
+// A part of a position that has an owner of its own: what a run held at its end, until it goes on or the position is gone,
+// or what a child of a portfolio holds.
+struct OwnedPart {
+    std::string
+        mark{};  // of the ended run. The orders that guard the part keep it: by it the run finds them again
+    std::uint64_t owner = 0;  // the child
     Symbol symbol{""};
     double units = 0.0;  // signed
     Guards guards{};
+    bool is_leaving = false;  // and guarded until the order that closes it has traded
+
+    // Whether an order closes it.
+    bool has(OrderId order) const {
+        const auto id = [](const Guard& guard) { return guard.id; };
+        return guards.stop.transform(id) == order || guards.take_profit.transform(id) == order;
+    }
 
     static constexpr const char* name = "struct LeftPosition";
     static constexpr auto fields() {
-        return std::tuple{state("mark", &LeftPosition::mark), state("symbol", &LeftPosition::symbol),
-                          state("units", &LeftPosition::units), state("guards", &LeftPosition::guards)};
+        return std::tuple{
+            state("mark", &OwnedPart::mark),       state("symbol", &OwnedPart::symbol),
+            state("units", &OwnedPart::units),     state("guards", &OwnedPart::guards),
+            defaulted("owner", &OwnedPart::owner), defaulted("is_leaving", &OwnedPart::is_leaving)};
     }
 };
 
@@ -73,11 +86,13 @@ struct LiveRun {
     // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
     // takes it along.
     SymbolTable<double> remainders{};
+    std::vector<OwnedPart> parts{};  // of the children of a portfolio
 
     static constexpr const char* name = "struct LiveRun";
     static constexpr auto fields() {
         return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash),
-                          defaulted("drawn", &LiveRun::drawn), defaulted("remainders", &LiveRun::remainders)};
+                          defaulted("drawn", &LiveRun::drawn), defaulted("remainders", &LiveRun::remainders),
+                          defaulted("parts", &LiveRun::parts)};
     }
 };
 
@@ -124,7 +139,7 @@ struct LiveState {
     SymbolTable<Wish> wishes{};
     SymbolTable<Guards> guards{};
     SymbolTable<Guards> users_guards{};  // those that a run has found
-    std::vector<LeftPosition> left{};    // by runs
+    std::vector<OwnedPart> left{};       // by runs
     SymbolTable<double> marks{};         // the last prices that were fed
     std::optional<LiveRun> run{};        // that is on
     Amounts held{};                      // of each asset, by the last reading and what has traded since

@@ -193,7 +193,10 @@ std::vector<Fill> LiveWallet::poll_fills() {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
     }
     if (is_read_) {
-        order_anew();
+        if (const SymbolTable<Wish> due = is_watching_ ? SymbolTable<Wish>() : take_due(false); !due.empty()) {
+            (void)send(due);
+        }
+        drop_left_parts();
         keep_all_guarded(*flow_);
     }
     return tell();
@@ -202,6 +205,7 @@ std::vector<Fill> LiveWallet::poll_fills() {
 std::vector<Fill> LiveWallet::tell() {
     std::vector<Fill> told;
     if (!state().run && venue().is_interrupted()) return told;  // nobody will see what this call gives
+    join_exits();
     // A stop is for what a market order has left, and so it is told after that.
     std::ranges::stable_sort(state().orders, {}, &LiveOrder::rests);
     // An order that never arrived waits for its wish: it is ordered anew once the account can be read.
@@ -217,6 +221,25 @@ std::vector<Fill> LiveWallet::tell() {
         return order.is_over && order.untold().units <= 0 && !is_wished(order);
     });
     return told;
+}
+
+// Orders that were sent for what an earlier one has left are told together with it.
+void LiveWallet::join_exits() {
+    std::vector<LiveOrder>& orders = state().orders;
+    for (std::size_t i = 0; i < orders.size(); ++i) {
+        const auto goes_on = [&](const LiveOrder& later) {
+            return later.id == orders[i].id && later.side == orders[i].side && later.is_over &&
+                   !later.rests() && flow_->is_own(later);
+        };
+        const auto later =
+            std::find_if(orders.begin() + static_cast<std::ptrdiff_t>(i) + 1, orders.end(), goes_on);
+        if (!orders[i].is_over || !flow_->is_own(orders[i]) || later == orders.end()) continue;
+        later->traded = later->traded + orders[i].traded;
+        later->told = later->told + orders[i].told;
+        later->asked = std::fmax(later->asked, orders[i].asked);
+        later->kind = orders[i].kind;
+        orders.erase(orders.begin() + static_cast<std::ptrdiff_t>(i--));
+    }
 }
 
 // How many units a run is told of. What is left can be too little to be sold, or an order have nothing else to sell; and
@@ -239,6 +262,9 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
     const double price = part.units > 0.0 ? part.cost / part.units : flow_->price_of(order.symbol);
     const bool takes_profit =
         order.take_profit && std::fabs(price - *order.take_profit) < std::fabs(price - order.price);
+    // A leg closes whole lots of what it was for.
+    const bool is_done = order.is_leg() && order.is_over && is_near(order.units, order.traded.units);
+    const double unsold = is_done ? std::fmax(order.asked - order.units, 0.0) : 0.0;
     Fill fill{order.symbol,
               order.side,
               part.units,
@@ -246,7 +272,7 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
               takes_profit ? OrderKind::take_profit : order.kind,
               takes_profit ? order.take_profit_id : order.id,
               part.fee,
-              order.rests() ? part.units : std::fmax(order.asked, part.units)};
+              order.rests() ? part.units + unsold : std::fmax(order.asked, part.units)};
     order.told = order.traded;
     if (state().run) {
         if (part.units > 0.0) state().run->own.apply(fill);
@@ -263,6 +289,7 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
 
 void LiveWallet::begin_run(std::span<const Units> owned) {
     targets_.clear();
+    is_watching_ = false;
     flow_->log.take_rejections();
     if (!is_read_) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
@@ -288,6 +315,7 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
 
 void LiveWallet::end_run() {
     gathering_.reset();
+    is_watching_ = false;
     if (!state().run) return;
     state().wishes.clear();
     is_from_paper_ = false;
@@ -297,9 +325,19 @@ void LiveWallet::end_run() {
         if (flow_->is_own(order)) symbols.insert(order.symbol);
     }
     for (const Symbol& symbol : symbols) {
+        for (OwnedPart part : state().run->parts) {
+            if (part.symbol != symbol || part.guards.is_empty()) continue;
+            part.mark = state().mark;
+            state().left.push_back(std::move(part));
+        }
         const Guards* guards = state().guards.find(symbol);
         const double units = flow_->own(symbol);
-        if (!is_flat(units)) state().left.push_back({state().mark, symbol, units, guards ? *guards : Guards()});
+        if (!is_flat(units)) {
+            state().left.push_back({.mark = state().mark,
+                                    .symbol = symbol,
+                                    .units = units,
+                                    .guards = guards ? *guards : Guards()});
+        }
     }
     state().guards = std::exchange(state().users_guards, {});
     state().run.reset();

@@ -50,6 +50,7 @@ public:
     // --- resting orders: guards.cpp, limits.cpp ---
     Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
     Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
+    void guard_parts(std::span<GuardedPart> parts) override;
     Refusable cancel_protective(const Symbol& symbol) override;
     Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;
     Refusable cancel_limit(const Symbol& symbol) override;
@@ -61,6 +62,9 @@ public:
     void end_run() override;
     void gather_orders(Gathering gathering) override { gathering_ = std::move(gathering); }
     void send_orders() override;
+    bool is_waiting(OrderId order) const override;
+    void stay_out(const Symbol& symbol, Side of_entry) override;
+    bool only_watch() override;
 
     // What the account tracks. The state of another kind of account is none, and ignored.
     Json snapshot_state() const override;
@@ -74,6 +78,7 @@ private:
     std::optional<Fill> tell(LiveOrder& order);
     double count(const LiveOrder& order, const Traded& part);
     std::vector<Fill> tell();
+    void join_exits();
     void take_others_fills();
     double lost_by(const VenueFill& fill, std::span<const VenueFill> later) const;
     void add(const VenueFill& fill, double units);
@@ -90,6 +95,8 @@ private:
     bool is_held_back(const Symbol& symbol) const {
         return is_settled_next(symbol) || (gathering_ && state().wishes.find(symbol));
     }
+    // Whether a strategy is only asked what it wants to be out of.
+    bool is_watching() const { return gathering_ && is_watching_; }
     // What an order needs: an account that was read, nothing uncertain about its symbol, and the symbol's grid.
     Answer<void> look();
     Answer<InstrumentGrid> prepare(const Symbol& symbol);
@@ -101,23 +108,29 @@ private:
 
     // --- wishes: wishes.cpp ---
     Submission ask(const Symbol& symbol, Side side, Size size);
+    void remember(const Symbol& symbol, Wish wish);
+    bool leaves(const Symbol& symbol, const Wish& wish) const;
+    SymbolTable<Wish> take_due(bool has_spoken);
+    SymbolTable<Wish> unfinished_exits() const;
+    void finish_exits();
     Submission send(const SymbolTable<Wish>& wishes);
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
     Submission stand(const Symbol& symbol, Wish wish, bool is_sent);
-    void order_anew();
     Marks prices_now(const SymbolTable<Wish>& wishes) const;
     std::vector<Claim> claims_of(const SymbolTable<Wish>& wishes, const Marks& prices) const;
     void fit(std::vector<Claim>& claims, const Marks& prices) const;
 
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
+    void drop_left_parts();
     void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
 
     VenueTraits traits_;
     std::shared_ptr<OrderFlow> flow_;     // an account is one, however often the wallet is copied
     bool is_from_paper_ = false;          // whether a run has brought positions along that were never here
     bool is_read_ = false;                // whether the last reading succeeded
+    bool is_watching_ = false;            // whether the run only takes bars in
     std::optional<Gathering> gathering_;  // of the orders that come together
     SymbolTable<double> targets_;         // that were asked for since the last bar
 };

@@ -78,6 +78,9 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     // that sells more than will be left.
     double held = flow_->own(symbol);
     const auto is_in_the_way = [&](const LiveOrder& order) {
+        // The children that stay go on being guarded.
+        const OwnedPart* part = state().run && order.is_leg() ? flow_->part_of(order) : nullptr;
+        if (part && !part->is_leaving && order.left() <= std::fabs(part->units)) return false;
         const bool holds_coins = traits_.is_spot && order.kind == OrderKind::limit && order.side == Side::sell;
         return order.is_leg() || (holds_coins && order.left() - target > kFlat);
     };
@@ -100,6 +103,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     const double sellable = is_flat(there) ? missing : there;
     if (shrinks) units = std::fmin(units, std::fmax(std::copysign(1.0, held) * sellable, 0.0));
     units = grid->lots(units);
+    bool is_refused = false;
     const double price = flow_->price_of(symbol);
     if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
         const Answer<void> placed = flow_->place({.symbol = symbol,
@@ -113,7 +117,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
             keep_guarded(*flow_, symbol);
             return placed;
         }
-    } else if (state().run && is_flat(target) && !is_flat(position(symbol).units)) {
+    } else if (state().run && is_flat(target) && !is_flat(held) && !is_flat(position(symbol).units)) {
         // There is nothing to send, but whoever wants to be out is told that he is.
         state().orders.push_back({.symbol = symbol,
                                   .side = held > 0.0 ? Side::sell : Side::buy,
@@ -121,6 +125,8 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
                                   .id = claim.id,
                                   .is_known = true,
                                   .is_over = true});
+    } else if (state().run && !is_flat(claim.asked - held)) {
+        is_refused = units > 0.0 || is_flat(held);  // else there is a part of a lot too much or too little
     }
 
     // Earlier guards were for a position that is gone, or that is not to be guarded any more.
@@ -132,6 +138,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
         guards->drop([&](OrderId guard) { return guard <= last; });
     }
     keep_guarded(*flow_, symbol);
+    if (is_refused) return decode_error(fill("an order of {} is below what its venue trades", symbol.str()));
     return {};
 }
 
@@ -149,6 +156,10 @@ std::vector<Fill> LiveWallet::flatten() {
     state().wishes.clear();
     for (const Units& held : positions()) {
         std::ranges::copy(settle_position(held.symbol, 0.0), std::back_inserter(filled));
+    }
+    // A run that goes on orders them anew, but this one has ended by then.
+    for (const auto& [symbol, wish] : state().wishes) {
+        (void)refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
     }
     return filled;
 }

@@ -15,6 +15,7 @@ constexpr std::int64_t kClockError = 60'000;  // what the times in client ids an
 constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
 constexpr std::int64_t kLateBalance = 5'000;  // how long a balance may lack what has traded
 constexpr std::int64_t kDoubt = 30'000;       // how long something has to be missing until it is taken for gone
+constexpr double kSameSize = 0.001;           // what an order of whole lots may differ by from what it closes
 constexpr double kNoticed = 0.001;            // the part of a position that can't be missing for a rounding
 constexpr int kReadings = 6;
 
@@ -247,7 +248,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(as_fill(order, traded, venue_->now()));
-    if (LeftPosition* left = left_by(order)) left->units += toward(order.side, traded.units);
+    if (OwnedPart* left = part_of(order)) left->units += toward(order.side, traded.units);
     if (is_guard(order)) spend_guards(order, traded.units);
 }
 
@@ -258,17 +259,21 @@ void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {
     traded_at_[asset] = std::max(traded_at_[asset], time);
 }
 
-LeftPosition* OrderFlow::left_by(const LiveOrder& order) {
-    const auto left = std::ranges::find_if(state.left, [&](const LeftPosition& left) {
-        return left.symbol == order.symbol && order.client_id.starts_with(left.mark);
-    });
-    return left == state.left.end() ? nullptr : &*left;
+OwnedPart* OrderFlow::part_of(const LiveOrder& order) {
+    const bool is_of_run = state.run && order.is_of_run;
+    OwnedPart* found = nullptr;
+    for (OwnedPart& part : is_of_run ? state.run->parts : state.left) {
+        if (part.symbol != order.symbol || !order.client_id.starts_with(part.mark)) continue;
+        if (part.has(order.id)) return &part;
+        if (!is_of_run && !found) found = &part;
+    }
+    return found;
 }
 
 // A wish that was granted is none any more, or the next order for it would sell as much again.
 void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     const bool is_users = state.run && !order.is_of_run;
-    LeftPosition* left = left_by(order);
+    OwnedPart* left = part_of(order);
     Guards* guards = left ? &left->guards : (is_users ? state.users_guards : state.guards).find(order.symbol);
     if (!guards) return;
     const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
@@ -456,7 +461,7 @@ void OrderFlow::restore(LiveState saved) {
         if (is_saved || order.client_id.starts_with(saved.mark)) continue;
         SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
         const Guards* own = state.guards.find(order.symbol);
-        if (order.is_leg() && own && !left_by(order) && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        if (order.is_leg() && own && !part_of(order) && !guards.find(order.symbol)) guards[order.symbol] = *own;
         // What they have traded since then is news to it. Of those that are over, the account's fills tell.
         if (!saved.run) {
             if (order.is_over) continue;
@@ -468,9 +473,9 @@ void OrderFlow::restore(LiveState saved) {
         saved.held.by_asset[venue_->asset_of(order.symbol)] += toward(order.side, order.traded.units);
         saved.orders.push_back(std::move(order));
     }
-    for (LeftPosition& left : state.left) {
-        const auto is_same = [&](const LeftPosition& known) {
-            return known.mark == left.mark && known.symbol == left.symbol;
+    for (OwnedPart& left : state.left) {
+        const auto is_same = [&](const OwnedPart& known) {
+            return known.mark == left.mark && known.symbol == left.symbol && known.owner == left.owner;
         };
         if (left.mark != saved.mark && std::ranges::none_of(saved.left, is_same)) {
             saved.left.push_back(std::move(left));
@@ -493,10 +498,21 @@ LiveState OrderFlow::state_to_save() const {
 
 // Of an order that was found at the venue. It can be of a run that nobody goes on with.
 Guards& OrderFlow::guards_behind(const LiveOrder& leg) {
-    if (LeftPosition* left = left_by(leg)) return left->guards;
+    if (OwnedPart* left = part_of(leg)) return left->guards;
     if (state.run || leg.client_id.starts_with(state.mark)) return state.guards[leg.symbol];
-    state.left.push_back({recovery_->mark, leg.symbol});
+    state.left.push_back({.mark = recovery_->mark, .symbol = leg.symbol});
     return state.left.back().guards;
+}
+
+// The part of a run's position that an order of another process closes. It is known by its size.
+OwnedPart* OrderFlow::closed_by(const LiveOrder& order) {
+    if (!state.run || order.kind == OrderKind::limit) return nullptr;
+    const auto is_it = [&](const OwnedPart& part) {
+        return part.symbol == order.symbol && !part.guards.is_empty() &&
+               std::fabs(toward(order.side, -part.units) - order.units) <= kSameSize * order.units;
+    };
+    const auto part = std::ranges::find_if(state.run->parts, is_it);
+    return part == state.run->parts.end() ? nullptr : &*part;
 }
 
 Answer<void> OrderFlow::recover() {
@@ -517,6 +533,10 @@ Answer<void> OrderFlow::recover() {
     for (LiveOrder& order : *found) {
         order.id = state.next_id.take();
         if (order.take_profit) order.take_profit_id = state.next_id.take();
+        if (OwnedPart* part = closed_by(order)) {
+            order.id = part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
+            part->units += toward(order.side, order.traded.units);
+        }
         order.asked = order.units;
         order.is_known = true;
         order.is_of_run = state.run.has_value();

@@ -51,8 +51,8 @@ public:
     bool settle(const Symbol& symbol);
     bool settle_all();
 
-    // The position that a run has left, and that an order trades; null for the orders of a run that is on, and the user's.
-    LeftPosition* left_by(const LiveOrder& order);
+    // The part of a position that an order is for, where it has an owner of its own.
+    OwnedPart* part_of(const LiveOrder& order);
 
     // --- other processes ---
     // New orders get a mark of their own.
@@ -82,6 +82,7 @@ private:
 
     LiveOrder* find(const std::string& client_id);
     Guards& guards_behind(const LiveOrder& leg);
+    OwnedPart* closed_by(const LiveOrder& order);
     std::string new_client_id(const std::string& mark);
 
     std::unique_ptr<VenueBackend> venue_;

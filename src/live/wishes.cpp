@@ -31,9 +31,14 @@ Submission LiveWallet::ask(const Symbol& symbol, Side side, Size size) {
     const Wish wish{.id = state().next_id.take(),
                     .side = side,
                     .size = size,
-                    .is_fitted = gathering_ && gathering_->is_fitted};
+                    .is_fitted = gathering_ && gathering_->is_fitted,
+                    .is_gathered = gathering_.has_value()};
     if (!std::isfinite(size.number))
         return refuse(wish.id, symbol, OrderKind::market, WalletError::non_finite_quantity);
+    if (is_watching()) {
+        remember(symbol, wish);
+        return wish.id;
+    }
     state().wishes.erase(symbol);
     if (is_settled_next(symbol)) return wish.id;
     SymbolTable<Wish> alone;
@@ -41,24 +46,81 @@ Submission LiveWallet::ask(const Symbol& symbol, Side side, Size size) {
     return gathering_ ? wish.id : send(alone);
 }
 
+// Whether a wish only makes the position smaller.
+bool LiveWallet::leaves(const Symbol& symbol, const Wish& wish) const {
+    return wish.size.kind == Size::Kind::units &&
+           only_shrinks(flow_->own(symbol), toward(wish.side, std::fabs(wish.size.number)));
+}
+
+// Whoever holds nothing and waits for nothing has nothing to leave.
+bool LiveWallet::only_watch() {
+    is_watching_ = state().run.has_value();
+    return is_watching_ && (!positions().empty() || !state().wishes.empty());
+}
+
+// Of what a strategy asks for on a bar on which it does not trade: what it would have left. The next call that trades does.
+void LiveWallet::remember(const Symbol& symbol, Wish wish) {
+    const double held = flow_->own(symbol);
+    if (toward(wish.side, held) < 0.0) wish.size = Size::units(0.0);
+    if (is_flat(held) || !leaves(symbol, wish)) return;
+    wish.held = held;
+    state().wishes[symbol] = wish;
+}
+
+void LiveWallet::stay_out(const Symbol& symbol, Side of_entry) {
+    Wish* wish = state().wishes.find(symbol);
+    if (!wish || wish->side != of_entry || leaves(symbol, *wish)) return;
+    wish->size = Size::units(0.0);
+    if (!is_flat(flow_->own(symbol))) return;  // a position that it was to turn round
+    (void)refuse(wish->id, symbol, OrderKind::market, WalletError::venue_failure);
+    state().wishes.erase(symbol);
+}
+
+bool LiveWallet::is_waiting(OrderId order) const {
+    return std::ranges::any_of(state().wishes, [&](const auto& wish) { return wish.second.id == order; });
+}
+
 void LiveWallet::send_orders() {
+    const bool sends = !is_watching();
     gathering_.reset();
-    SymbolTable<Wish> wishes, tried;
-    for (const auto& [symbol, wish] : state().wishes) (wish.held ? tried : wishes)[symbol] = wish;
-    if (wishes.empty()) return;
-    state().wishes = std::move(tried);
-    (void)send(wishes);
+    const SymbolTable<Wish> due = sends ? take_due(true) : SymbolTable<Wish>();
+    if (due.empty()) return;
+    (void)send(due);
     // Guards that came with them have waited for this.
-    for (const auto& [symbol, wish] : wishes) {
+    for (const auto& [symbol, wish] : due) {
         keep_guarded(*flow_, symbol);
     }
 }
 
-// A strategy that has asked for something else since has replaced its wish. And a stop that has traded since has answered
-// all wishes but those to be out.
-void LiveWallet::order_anew() {
-    SymbolTable<Wish> lost;
-    for (const auto& [symbol, wish] : std::exchange(state().wishes, {})) {
+// What an exit or a stop has traded only in part, because the market had no more for it.
+SymbolTable<Wish> LiveWallet::unfinished_exits() const {
+    SymbolTable<Wish> unfinished;
+    if (!state().run) return unfinished;
+    for (const LiveOrder& order : state().orders) {
+        const bool is_exit = order.kind != OrderKind::limit && order.kind != OrderKind::liquidation;
+        if (!is_exit || !flow_->is_own(order) || !order.is_over || !order.is_known) continue;
+        unfinished.erase(order.symbol);  // the last order counts
+        const double held = flow_->own(order.symbol);
+        const double rest = std::fmin(order.units - order.traded.units, toward(order.side, -held));
+        if (order.traded.units <= 0.0 || rest <= 0.0 || !flow_->is_sellable(order.symbol, rest)) continue;
+        unfinished[order.symbol] = {.id = order.id,
+                                    .side = held > 0.0 ? Side::buy : Side::sell,
+                                    .size = Size::units(std::fabs(held) - rest),
+                                    .held = held};
+    }
+    return unfinished;
+}
+
+// The wishes whose orders are to go out now, anew or for the first time. Those that are to make a position larger wait until
+// the strategy has spoken: it may not want in any more, or has asked for something else since. And a stop that has traded
+// since has answered all wishes but those to be out.
+SymbolTable<Wish> LiveWallet::take_due(bool has_spoken) {
+    SymbolTable<Wish> due = unfinished_exits();
+    for (auto& [symbol, wish] : std::exchange(state().wishes, {})) {
+        if (!wish.held) {
+            due[symbol] = wish;
+            continue;
+        }
         const auto order = std::ranges::find(state().orders, wish.id, &LiveOrder::id);
         if (order != state().orders.end()) {
             if (order->is_known) continue;
@@ -67,17 +129,19 @@ void LiveWallet::order_anew() {
                 continue;
             }
             state().orders.erase(order);
+            wish.is_sent = false;
         } else if (wish.is_sent) {
             continue;
         }
-        const double held = wish.held.value_or(0.0);
-        if (is_flat(flow_->own(symbol) - held, held) || wish.size == Size::units(0.0)) {
-            lost[symbol] = wish;
+        if (wish.is_gathered && !has_spoken && !leaves(symbol, wish)) {
+            state().wishes[symbol] = wish;
+        } else if (is_flat(flow_->own(symbol) - *wish.held, *wish.held) || wish.size == Size::units(0.0)) {
+            due[symbol] = wish;
         } else {
             (void)refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
         }
     }
-    if (!lost.empty()) (void)send(lost);
+    return due;
 }
 
 // --- sizes ------------------------------------------------------------------------------------------------

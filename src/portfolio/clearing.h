@@ -37,9 +37,10 @@ struct ChildRejection {
     Rejection rejection;
 };
 
-struct Clearing {
-    using Owners = SymbolTable<std::uint64_t>;  // the rows of children
+inline constexpr std::uint64_t kNobody =
+    std::numeric_limits<std::uint64_t>::max();  // in place of a child's row
 
+struct Clearing {
     std::vector<Ledger> ledgers;  // one for each child, as the next two
     std::vector<SymbolTable<ExitLevels>> triggers;
     std::vector<SymbolTable<Request>> requests;  // of this bar
@@ -49,17 +50,18 @@ struct Clearing {
     OrderId next_id;
     SymbolTable<Flow> waiting;               // for an answer of the account
     SymbolTable<Flow> crossed;               // for the symbol's next open, between the children alone
-    Owners stop_owners, take_profit_owners;  // whose triggers rest on the account
+    std::vector<GuardedPart> resting;        // what the account was told to guard, with the orders that do so
     std::vector<ChildRejection> rejections;  // to be handed over
     std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
     std::vector<double> moved;               // to each child since a report has told of it
 
+    // Whether this part of a run has had a bar. Before that an account tells of what a process has ordered that died before
+    // it was saved: the children will ask for it again.
+    bool has_begun = false;
     std::vector<double> opening_cash;
     SymbolBars symbol_bars;          // kept from bar to bar
     std::vector<Symbol> guarded;     // likewise
-    std::vector<GuardedPart> parts;  // that the account was given on this bar
-    bool has_given_parts = false;
-    std::vector<GuardedPart> reached;  // by this bar, and still held
+    std::vector<GuardedPart> parts;  // that a paper account was given on this bar
 
     explicit Clearing(std::vector<double> opening_cash);
 
@@ -89,14 +91,7 @@ struct Clearing {
     // Gives what the children have taken over, in place of a part of their orders.
     std::vector<FillShare> submit_orders(Wallet& account);
     void submit_triggers(Wallet& account);
-    std::span<GuardedPart> guard();  // what each child holds, on an account that can guard parts
-    std::optional<double> trigger_of(std::size_t row, const Symbol& symbol, OrderKind kind) const;
-    // Whose trigger of a kind rests on the account; null where none does.
-    const std::uint64_t* owner_of(const Symbol& symbol, OrderKind kind) const;
-
-    // Where the account can't, the first trigger rests there, and what else a bar has reached is left after it.
-    void find_reached(const Snapshot& bar);
-    void leave_reached();
+    std::span<GuardedPart> guard();  // what each child holds in the middle of a bar
 
     // --- what comes back: fills.cpp ---
     // Each pays for what it holds and has borrowed.
@@ -125,10 +120,10 @@ struct Clearing {
         return std::tuple{
             state("ledgers", &Clearing::ledgers),     state("marks", &Clearing::marks),
             state("next_pf_id", &Clearing::next_id),  state("pending", &Clearing::waiting),
-            state("protective", &Clearing::triggers), state("protective_owner", &Clearing::stop_owners),
-            state("crossed", &Clearing::crossed),     state("take_profit_owner", &Clearing::take_profit_owners),
-            state("unclaimed", &Clearing::unclaimed), state("told_to_hold", &Clearing::told_to_hold),
-            state("dues", &Clearing::dues),           state("moved", &Clearing::moved)};
+            state("protective", &Clearing::triggers), state("resting", &Clearing::resting),
+            state("crossed", &Clearing::crossed),     state("unclaimed", &Clearing::unclaimed),
+            state("dues", &Clearing::dues),           state("told_to_hold", &Clearing::told_to_hold),
+            state("moved", &Clearing::moved)};
     }
 };
 

@@ -9,8 +9,6 @@ namespace {
 
 using Moves = std::vector<Flow::Move>;
 
-constexpr std::uint64_t kNobody = std::numeric_limits<std::uint64_t>::max();  // in place of a child's row
-
 double sum(const Moves& moves, auto amount) {
     double whole = 0.0;
     for (const Flow::Move& move : moves) whole += amount(move);
@@ -200,24 +198,51 @@ std::optional<Flow> take_flow(Clearing& clearing, const Symbol& symbol, OrderId 
     return is_meant ? clearing.waiting.take(symbol) : std::nullopt;
 }
 
-// The child whose part of a position an order has closed.
-const std::uint64_t* part_owner(const Clearing& clearing, OrderId id) {
-    const auto part = std::ranges::find(clearing.parts, std::optional(id), &GuardedPart::order);
-    return part == clearing.parts.end() ? nullptr : &part->owner;
+// The part of a position that an order closes.
+GuardedPart* part_of(std::vector<GuardedPart>& parts, OrderId id) {
+    const auto part = std::ranges::find(parts, std::optional(id), &GuardedPart::order);
+    return part == parts.end() ? nullptr : &*part;
 }
 
-// A trigger that rested on the account has filled. It was for its owner and for all whose own was at the same price.
-Moves set_off(Clearing& clearing, std::uint64_t owner, const Fill& fill) {
-    const auto level = [&](std::uint64_t row) { return clearing.trigger_of(row, fill.symbol, fill.kind); };
-    Moves parts;
-    for (std::uint64_t row = 0; row < clearing.ledgers.size(); ++row) {
-        if (row != owner && (!level(owner) || level(row) != level(owner))) continue;
-        // An order that filled short in the meantime can have left a child with less than its trigger was for.
-        const double held = std::fmax(toward(fill.side, -clearing.position(row, fill.symbol)), 0.0);
-        if (held > 0.0) parts.push_back({row, toward(fill.side, held), clearing.next_id.take()});
+// What the owner of a part gets of a fill. Venues trade whole lots: once all of the order has filled, he is out, and what
+// is left of a lot falls to his siblings.
+double closed(GuardedPart& part, double held, const Fill& fill) {
+    const double most = std::fmax(toward(fill.side, -held), 0.0);
+    const bool is_out = std::fabs(part.units) <= fill.requested_units + kFlat;
+    part.units += fill.signed_units();
+    return toward(fill.side, is_out ? most : std::fmin(fill.units, most));
+}
+
+// Whether the price is beyond a trigger of a child, so that the account closes its part at once.
+bool is_reached(const Clearing& clearing, std::size_t row, const Symbol& symbol) {
+    const ExitLevels* levels = clearing.triggers[row].find(symbol);
+    if (!levels) return false;
+    const double way = clearing.ledgers[row].position(symbol) < 0.0 ? -1.0 : 1.0,
+                 price = clearing.marks(symbol);
+    return (levels->stop && way * (price - *levels->stop) <= 0.0) ||
+           (levels->take_profit && way * (price - *levels->take_profit) >= 0.0);
+}
+
+// An order that closes parts of the position, though nobody remembers whose: a process has died since it was placed. The
+// price has reached the triggers one after another.
+Moves reached_by(Clearing& clearing, const Fill& fill) {
+    std::vector<std::pair<double, Flow::Move>> reached;
+    for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
+        const ExitLevels* levels = clearing.triggers[row].find(fill.symbol);
+        const double held = toward(fill.side, -clearing.position(row, fill.symbol));
+        if (!levels || !levels->of(fill.kind) || !(held > 0.0)) continue;
+        const bool is_fallen_to = (fill.side == Side::sell) == (fill.kind == OrderKind::stop);
+        const double level = *levels->of(fill.kind);
+        reached.push_back({is_fallen_to ? -level : level, {row, held, {}}});
     }
-    const double whole = std::fabs(sum(parts));
-    for (Flow::Move& part : parts) part.delta *= std::fmin(fill.units / whole, 1.0);
+    std::ranges::stable_sort(reached, {}, &std::pair<double, Flow::Move>::first);
+    Moves parts;
+    double rest = fill.units;
+    for (auto& [level, part] : reached) {
+        const double units = std::fmin(part.delta, rest);
+        rest -= units;
+        if (!is_flat(units)) parts.push_back({part.row, toward(fill.side, units), clearing.next_id.take()});
+    }
     return parts;
 }
 
@@ -241,6 +266,7 @@ const Flow* Clearing::standing(const Symbol& symbol) const {
 }
 
 std::vector<FillShare> Clearing::update(const Snapshot& bar) {
+    has_begun = true;
     std::vector<FillShare> given;
     for (auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
@@ -257,7 +283,6 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
         if (std::isfinite(candle.close)) marks[symbol] = candle.close;
         if (Flow* flow = waiting.find(symbol)) flow->stands = false;
     }
-    find_reached(bar);
     return given;
 }
 
@@ -302,8 +327,11 @@ std::vector<FillShare> Clearing::claim_strays() {
         Moves parts;
         for (std::size_t row = 0; row < ledgers.size(); ++row) {
             const Request* request = requests[row].find(symbol);
-            const double asked = request ? request->target - ledgers[row].position(symbol) : 0.0;
-            if (asked * units > 0.0) parts.push_back({row, asked, request->id});
+            const double held = ledgers[row].position(symbol);
+            const double asked = request                          ? request->target - held
+                                 : is_reached(*this, row, symbol) ? -held
+                                                                  : 0.0;
+            if (asked * units > 0.0) parts.push_back({row, asked, request ? request->id : next_id.take()});
         }
         const double whole = sum(parts);
         if (parts.empty()) continue;
@@ -338,10 +366,14 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     const std::optional<Flow> flow = take_flow(*this, symbol, fill.id, fill.kind);
     if (flow) {
         parts = parts_of(*this, *flow, fill);
-    } else if (const std::uint64_t* owner = part_owner(*this, fill.id)) {
-        parts.push_back({*owner, fill.signed_units(), next_id.take()});
-    } else if (const std::uint64_t* owner = owner_of(symbol, fill.kind)) {
-        parts = set_off(*this, *owner, fill);
+    } else if (const GuardedPart* part = part_of(this->parts, fill.id)) {
+        parts.push_back({part->owner, fill.signed_units(), next_id.take()});
+    } else if (GuardedPart* part = part_of(resting, fill.id)) {
+        parts.push_back({part->owner, closed(*part, position(part->owner, symbol), fill), next_id.take()});
+    } else if (fill.kind == OrderKind::stop || fill.kind == OrderKind::take_profit) {
+        parts = reached_by(*this, fill);
+    } else if (!has_begun && fill.kind == OrderKind::market) {
+        parts.push_back({kNobody, fill.signed_units(), {}});  // until somebody asks for it again
     } else if (is_flat(position(symbol) + fill.signed_units())) {
         parts = close_all(*this, fill);
     }
@@ -354,10 +386,8 @@ bool Clearing::on_reject(const Rejection& rejection) {
     const auto& [id, symbol, error, kind] = rejection;
     if (const std::optional<Flow> flow = take_flow(*this, symbol, id, kind)) {
         turn_down(*flow, error);
-    } else if (const std::uint64_t* owner = part_owner(*this, id)) {
-        rejections.push_back({*owner, rejection});
-    } else if (const std::uint64_t* owner = owner_of(symbol, kind)) {
-        rejections.push_back({*owner, rejection});
+    } else if (const GuardedPart* part = part_of(resting, id)) {
+        rejections.push_back({part->owner, rejection});
     } else {
         return false;
     }

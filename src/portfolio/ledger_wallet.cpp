@@ -18,6 +18,13 @@ Refusable LedgerWallet::cancel_protective(const Symbol& symbol) {
     return {};
 }
 
+void LedgerWallet::stay_out(const Symbol& symbol, Side side) {
+    const Flow* flow = clearing_.waiting.find(symbol);
+    if (flow && flow->order && account_.is_waiting(*flow->order) && toward(side, flow->delta_of(row_)) > 0.0) {
+        set_position({symbol, 0.0});
+    }
+}
+
 std::vector<Fill> LedgerWallet::settle_position(const Symbol& symbol, double target) {
     cancel_protective(symbol);
     set_position({symbol, target});

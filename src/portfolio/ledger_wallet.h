@@ -43,6 +43,8 @@ public:
     std::optional<std::string> quote_ccy() const override { return {}; }
     std::vector<std::string> data_sources() const override { return account_.data_sources(); }
 
+    void stay_out(const Symbol& symbol, Side side) override;
+
     // The portfolio hands over refusals, and prices come from the account.
     std::vector<Rejection> take_rejections() override { return {}; }
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;

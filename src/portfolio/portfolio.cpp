@@ -83,7 +83,6 @@ void Portfolio::trade(Wallet& account) {
         LedgerWallet ledger(clearing_, row, account);
         child->trade(ledger);
     }
-    clearing_.leave_reached();
     const bool is_due = has_gate_bar_ && holds(rebalance_);
     // What a rebalance leaves owing is missing to the sizes of later bars. On this one it makes positions smaller itself.
     std::vector<double> owing;

@@ -9,9 +9,6 @@ namespace {
 // Whether a state has as many children as there are, and names no others.
 bool fits(const Clearing& state, std::size_t children) {
     const auto is_child = [&](std::uint64_t row) { return row < children; };
-    const auto are_owned = [&](const Clearing::Owners& owners) {
-        return std::ranges::all_of(owners, [&](const auto& owned) { return is_child(owned.second); });
-    };
     const auto is_known = [&](const auto& entry) {
         const auto& [symbol, flow] = entry;
         return flow.symbol == symbol && std::ranges::all_of(flow.moves, is_child, &Flow::Move::row);
@@ -19,7 +16,7 @@ bool fits(const Clearing& state, std::size_t children) {
     return state.ledgers.size() == children && state.triggers.size() == children &&
            state.dues.size() == children && state.moved.size() == children &&
            std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
-           are_owned(state.stop_owners) && are_owned(state.take_profit_owners);
+           std::ranges::all_of(state.resting, is_child, &GuardedPart::owner);
 }
 
 // A state also lists the children by the ids of what they wait for. The moves tell the same, so the list is not
@@ -55,6 +52,7 @@ Status Clearing::load(const Json& saved) {
     if (Status object = expect_state_object(saved); !object)
         return within("portfolio inner: ", std::move(object));
     Clearing read = *this;
+    read.has_begun = false;
     Status status = each_field(saved_fields(), [&](const auto& field) -> Status {
         if (!is_written(saved, field.name)) return {};
         Status status = torvex::load(saved[field.name], read.*field.member);

@@ -81,7 +81,11 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     const auto& [symbol, member, side, scale] = pick;
     Position& position = *member->position;
     if (!side) {
-        if (is_flat(position.size) ? !position.is_opening : !member->is_judged()) return;
+        if (is_flat(position.size) ? !position.is_opening : !member->is_judged()) {
+            if (member->is_judged())
+                std::ranges::for_each(kSides, [&](Side of) { account.stay_out(*symbol, of); });
+            return;
+        }
         position.is_opening.reset();
         account.close(*symbol);
         account.cancel_protective(*symbol);

@@ -73,7 +73,12 @@ void Pairs::trade(Wallet& account) {
     // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
     for (const Side spread : kSides) {
         const bool has_leg = left_position_->is_on(spread) || right_position_->is_on(other(spread));
-        if (!has_leg || !is_to_close(spread)) continue;
+        if (!is_to_close(spread)) continue;
+        if (!has_leg) {
+            account.stay_out(left_, spread);
+            account.stay_out(right_, other(spread));
+            continue;
+        }
         account.close(left_);
         account.close(right_);
         return end_positions();

@@ -35,7 +35,7 @@ const Snapshot& ShadowRun::own(const Snapshot& bar) {
 bool ShadowRun::take(const Snapshot& given) {
     const Snapshot& bar = own(given);
     if (bar.size() == 0) return false;
-    for (const Fill& fill : advance(account_, bar, symbol_bars_)) strategy_->on_fill(fill);
+    feed(*strategy_, account_, bar, symbol_bars_);
     if (!strategy_->update(bar)) return false;
     if (strategy_->is_ready()) strategy_->trade(account_);
     if (!strategy_->is_bar_of_rules()) return false;

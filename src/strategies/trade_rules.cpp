@@ -44,7 +44,10 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
         return end_position();
     }
     for (const Side side : kSides) {
-        if (!position.is_on(side)) continue;
+        if (!position.is_on(side)) {
+            if (say(on(side).exit)) account.stay_out(symbol, side);
+            continue;
+        }
         if (say(on(side).exit)) {
             account.close(symbol);
             return end_position();

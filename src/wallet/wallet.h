@@ -14,6 +14,7 @@
 #include <functional>
 #include <span>
 
+#include "snapshot/saved_symbol.h"
 #include "snapshot/symbol_bars.h"
 #include "wallet/costs/trading_costs.h"
 #include "wallet/order.h"
@@ -45,11 +46,17 @@ struct HoldingCharges {
 
 // A part of a position that has several owners, with the prices at which it is to be closed.
 struct GuardedPart {
-    Symbol symbol;
-    std::uint64_t owner;
-    double units;  // signed
+    Symbol symbol{""};
+    std::uint64_t owner = 0;
+    double units = 0.0;  // signed
     ExitLevels levels{};
     std::optional<OrderId> order{};  // by which the account closes it
+
+    static constexpr const char* name = "struct GuardedPart";
+    static constexpr auto fields() {
+        return std::tuple{state("symbol", &GuardedPart::symbol), state("owner", &GuardedPart::owner),
+                          state("units", &GuardedPart::units), added("order", &GuardedPart::order)};
+    }
 };
 
 // A bar in two halves, for a run whose positions have several owners. Between them it shares out what the first has told,
@@ -106,6 +113,12 @@ public:
     virtual Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) = 0;
     virtual Refusable cancel_limit(const Symbol& symbol) = 0;
 
+    // In place of stops and take-profits, where the positions of a run have several owners: all parts of each symbol that
+    // one of them guards, or did until now, as they will be once the orders have filled. Those that wait for one come last.
+    // A real account has orders for each part, and names them. On paper one of each kind rests, for what the price reaches
+    // first: it is left to the user at the end of the run.
+    virtual void guard_parts(std::span<GuardedPart> /*parts*/) {}
+
     virtual Refusable adjust_funds(double delta);
 
     // --- runs ---
@@ -127,6 +140,15 @@ public:
     };
     virtual void gather_orders(Gathering) {}
     virtual void send_orders() {}
+
+    // --- orders that did not get through ---
+    // A real account sends a run's market orders again, as long as they are wanted.
+    virtual bool is_waiting(OrderId /*order*/) const { return false; }      // whether it is still to do so
+    virtual void stay_out(const Symbol& /*symbol*/, Side /*of_entry*/) {}  // a strategy would have left again by now
+
+    // The run only takes bars in from here on, and no order goes out. Gives whether the account remembers what its
+    // strategy would have left meanwhile, so that the strategy is to be asked all the same.
+    virtual bool only_watch() { return false; }
 
     // The account without its settings, costs and reports. A refused state changes nothing.
     virtual Json snapshot_state() const { return {}; }

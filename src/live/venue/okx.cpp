@@ -227,7 +227,7 @@ Answer<std::string> OkxBackend::place(const LiveOrder& order) {
                       {"tdMode", access_.td_mode},
                       {"side", word(order.side)},
                       {"sz", grid->size_text(order.units)}};
-    if (order.reduces || order.is_leg()) body["reduceOnly"] = true;
+    if (order.reduces) body["reduceOnly"] = true;
     const char* id = "ordId";
     if (order.is_leg()) {
         id = "algoId";

@@ -48,6 +48,7 @@ public:
     Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
     Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
     Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;
+    void guard_parts(std::span<GuardedPart> parts) override;
     Refusable cancel_protective(const Symbol& symbol) override;
     Refusable cancel_limit(const Symbol& symbol) override;
     Refusable cancel(OrderId id) override;

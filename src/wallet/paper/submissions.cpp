@@ -28,6 +28,32 @@ std::optional<WalletError> insolvent(const Desk& desk, const Units& target) {
     return exceeds ? std::optional(WalletError::exposure_limit) : std::nullopt;
 }
 
+struct Trigger {
+    double price, units;
+    Size size = Size::position_fraction(1.0);
+};
+
+// The trigger of a kind that the price reaches first, among the parts on the side of them all. It is for all who have
+// theirs at that price.
+std::optional<Trigger> first_trigger(std::span<const GuardedPart> parts, OrderKind kind) {
+    double whole = 0.0;
+    for (const GuardedPart& part : parts) whole += part.units;
+    const bool is_fallen_to = (whole > 0.0) == (kind == OrderKind::stop);
+
+    std::optional<Trigger> first;
+    for (const GuardedPart& part : parts) {
+        const std::optional<double> price = part.levels.of(kind);
+        if (!price || !(part.units * whole > 0.0)) continue;
+        if (first && *price == first->price) {
+            first->units += part.units;
+        } else if (!first || (is_fallen_to ? *price > first->price : *price < first->price)) {
+            first = {*price, part.units};
+        }
+    }
+    if (first && !is_flat(whole - first->units)) first->size = Size::units(first->units);
+    return first;
+}
+
 }  // namespace
 
 Submission PaperWallet::refuse_order(OrderId id, const Symbol& symbol, WalletError error) {
@@ -79,6 +105,21 @@ Submission PaperWallet::set_limit(const Symbol& symbol, Side side, Size size, do
     if (!std::isfinite(size.number)) return refuse_order(id, symbol, WalletError::non_finite_quantity);
     desk_.account.limits[symbol] = {side, size, limit, id, {}};
     return id;
+}
+
+void PaperWallet::guard_parts(std::span<GuardedPart> parts) {
+    for (auto part = parts.begin(); part != parts.end();) {
+        const Symbol& symbol = part->symbol;
+        const auto next = std::ranges::find_if(
+            part, parts.end(), [&](const Symbol& other) { return other != symbol; }, &GuardedPart::symbol);
+        const std::optional<Trigger> stop = first_trigger({part, next}, OrderKind::stop),
+                                     target = first_trigger({part, next}, OrderKind::take_profit);
+        const ProtectiveOrders* before = desk_.account.protective.find(symbol);
+        if (before && ((before->stop && !stop) || (before->take_profit && !target))) cancel_protective(symbol);
+        if (stop) set_stop(symbol, stop->price, stop->size);
+        if (target) set_take_profit(symbol, target->price, target->size);
+        part = next;
+    }
 }
 
 Refusable PaperWallet::cancel_protective(const Symbol& symbol) {

@@ -205,6 +205,99 @@ TEST_P(Parity, OfTheStopsOfAPortfolio) {
     EXPECT_NEAR(account.position(symbol).units, 5, 0.1);
 }
 
+// A rule that holds on one bar doesn't come again. So the account remembers who wants to be out, and forgets an entry that
+// would have been left again. Who only takes bars in sends nothing.
+TEST_P(Parity, OfBarsThatWereMissed) {
+    const struct {
+        const char *enters, *exits, *trades, *is_there;
+        std::vector<double> positions;
+    } cases[] = {
+        {"10000", "00100", "11011", "11111", {5, 5, 5, 0, 0}},  // left on a bar that the job missed
+        {"10000", "00000", "11111", "10011", {5, 5, 5, 5, 5}},
+        {"01000", "00000", "11011", "10111", {0, 0, 0, 5, 5}},  // could not be sent at first
+        {"01000", "00100", "11111", "10011", {0, 0, 0, 0, 0}},  // and would have been left by now
+        {"01000", "00100", "11011", "10011", {0, 0, 0, 0, 0}},
+        {"10000", "00100", "11111", "11011", {5, 5, 5, 0, 0}},
+    };
+    for (const auto& [enters, exits, trades, is_there, positions] : cases) {
+        for (const bool are_children : {false, true}) {
+            SCOPED_TRACE(fill("{} {} {} {} {}", enters, exits, trades, is_there, are_children));
+            Marketplace market(GetParam());
+            market.exchange.parts = 0;
+            const Symbol symbol = market.symbol(0);
+            SingleAssetRules rules;
+            rules.longs().enter = signal(enters);
+            rules.longs().exit = signal(exits);
+            rules.sizing = source({are_children ? 0.01 : 0.005});
+            std::unique_ptr<Strategy> strategy =
+                std::make_unique<SingleAsset>(symbol, rules, Joint(Book(are_children ? 50'000 : 100'000)));
+            if (are_children) {
+                Children children{{PortfolioChild("trades", std::move(strategy))}};
+                children.emplace_back(
+                    "idle", std::make_unique<SingleAsset>(symbol, SingleAssetRules(), Joint(Book(50'000))));
+                strategy =
+                    std::make_unique<Portfolio>(Joint(Book(100'000)), std::move(children), Portfolio::Setup());
+            }
+            LiveWallet account = market.open();
+            account.begin_run({});
+            std::vector<double> held;
+            for (std::size_t day = 0; day < positions.size(); ++day) {
+                market.network.faults = is_there[day] == '0';
+                Walk bar(market, {100});
+                drive(*strategy, bar, account, {.trades = trades[day] == '1'});
+                held.push_back(std::round(market.exchange.positions[symbol]));
+                // The next call begins as a new process does.
+                const Json state = *parse_json(account.snapshot_state().write());
+                market.network.faults = 0;
+                ASSERT_TRUE(account.restore_state(state));
+                account.begin_run({});
+            }
+            EXPECT_EQ(held, positions);
+        }
+    }
+}
+
+// What the market had no more for is sold as soon as it has.
+TEST_P(Parity, OfAnExitThatFillsInParts) {
+    Marketplace market(GetParam());
+    const Symbol symbol = market.symbol(0);
+    SingleAssetRules rules;
+    rules.longs().enter = signal("10");
+    rules.longs().exit = signal("010");
+    rules.sizing = source({0.005});
+    SingleAsset strategy(symbol, rules, Joint(Book(100'000)));
+    LiveWallet account = market.open();
+    account.begin_run({});
+    double told = 0;
+    for (const double parts : {0, 1, 0}) {
+        market.exchange.parts = parts;
+        Walk bar(market, {100});
+        for (const BarFill& fill : drive(strategy, bar, account).fills) told += fill.fill.signed_units();
+        for (Exchange::Order& order : market.exchange.orders) order.is_open = false;
+    }
+    EXPECT_NEAR(market.exchange.positions[symbol], 0, 1e-9);
+    EXPECT_NEAR(told, 0, 1e-9);
+}
+
+TEST_P(Parity, OfWhatWasNotTraded) {
+    Marketplace market(GetParam());
+    market.exchange.parts = 0;
+    SingleAssetRules rules;
+    rules.longs().enter = signal("110");
+    rules.sizing = source({1e-9, 0.005});
+    SingleAsset strategy(market.symbol(0), rules, Joint(Book(100'000)));
+    LiveWallet account = market.open();
+    account.begin_run({});
+    const auto refused_on = [&](double faults, const Closeout& closeout) {
+        market.network.faults = faults;
+        Walk bar(market, {100});
+        return drive(strategy, bar, account, {.closeout = closeout}).rejections.size();
+    };
+    EXPECT_EQ(refused_on(0, {}), 1) << "below the venue's least amount";
+    EXPECT_EQ(refused_on(0, {}), 0);
+    EXPECT_EQ(refused_on(1, {.flattens = true}), 1) << "which did not get through";
+}
+
 INSTANTIATE_TEST_SUITE_P(Venues, Parity, testing::ValuesIn(venues()),
                          [](const auto& venue) { return venue.param.name; });
 

@@ -295,32 +295,19 @@ TEST(Portfolio, IsBroughtBackFromOutside) {
     }
 }
 
-// Without a run that it can ask, an account has one stop and one take-profit on a symbol, as real ones do. What else a
-// bar has reached is sold after it.
-TEST(Portfolio, RestsTheTriggersThatThePriceReachesFirst) {
-    const struct {
-        Candle fall;
-        const char* fills;
-    } rows[] = {
-        {flat(85),
-         "2: b sells 10 BTC at 85, stop; 2: c sells 10 BTC at 85, stop; 4: a sells 10 BTC at 135, take_profit"},
-        {bar(100, 100, 79, 100),
-         "2: b sells 10 BTC at 90, stop; 2: c sells 10 BTC at 90, stop; 3: a sells 10 BTC at 100"},
-    };
-    for (const auto& [fall, fills] : rows) {
+// A paper account has one stop and one take-profit on a symbol, for what its user holds once the run has ended.
+TEST(Portfolio, LeavesTheTriggersThatThePriceReachesFirst) {
+    for (const auto& [price, expected] : {std::pair(85, "sell 20 BTC at 85, stop 0"),
+                                          {79, "sell 20 BTC at 79, stop 0"},
+                                          {135, "sell 20 BTC at 135, take_profit 0"}}) {
         Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 80, .target = 130},
                                             {.name = "b", .enter_long = "10", .stop = 90, .target = 140},
                                             {.name = "c", .enter_long = "10", .stop = 90, .target = 130}});
         PaperWallet account(3000);
-        SymbolBars symbol_bars;
-        for (const Candle& candle : {flat(100), flat(100), fall, flat(100), flat(135)}) {
-            const Snapshot bar = quotes({{btc, candle}});
-            for (const Fill& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
-            portfolio.update(bar);
-            portfolio.trade(account);
-        }
-        const std::string all = told(portfolio.take_attribution());
-        EXPECT_EQ(all.substr(all.find("2: ")), fills);
+        run(portfolio, bars_of(btc, {100, 100, 100}), account);
+        std::vector<Fill> fills = account.update(btc, flat(price));
+        for (Fill& fill : fills) fill.id = {};
+        EXPECT_EQ(told(fills), expected);
     }
 }
 
@@ -597,7 +584,8 @@ TEST(Portfolio, RefusesTheStateOfAnother) {
         {R"({"inner":{"ledgers":[{"positions":{}}]}})", "inner > ledgers: missing field `cash`"},
         {R"({"inner":{"ledgers":[{"cash":1,"positions":{}}]}})",
          "inner > the state is not one of these 2 children"},
-        {R"({"inner":{"protective_owner":{"BTC":2}}})", "inner > the state is not one of these 2 children"},
+        {R"({"inner":{"resting":[{"symbol":"BTC","owner":2,"units":1}]}})",
+         "inner > the state is not one of these 2 children"},
         {R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[2,1,0]],"market_delta":1}}}})",
          "inner > the state is not one of these 2 children"},
         {R"({"inner":{"owners":{"5x":0}}})", "inner > owners: invalid value: string \"5x\", expected u64"},
@@ -627,8 +615,7 @@ TEST(Portfolio, AllocatesNothingOnAQuietBar) {
     const Snapshot bar = quotes({{btc, 100}});
     const auto step = [&](int bars) {
         for (int i = 0; i < bars; ++i) {
-            for (const Fill& fill : advance(account, bar, symbol_bars)) portfolio.on_fill(fill);
-            portfolio.guarded_parts();
+            feed(portfolio, account, bar, symbol_bars);
             portfolio.update(bar);
             portfolio.trade(account);
         }
