@@ -78,9 +78,10 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     // that sells more than will be left.
     double held = flow_->own(symbol);
     const auto is_in_the_way = [&](const LiveOrder& order) {
-        // The children that stay go on being guarded.
+        // The children that stay go on being guarded, but for what the order itself closes.
         const OwnedPart* part = state().run && order.is_leg() ? flow_->part_of(order) : nullptr;
-        if (part && !part->is_leaving && order.left() <= std::fabs(part->units)) return false;
+        if (part && !part->is_leaving && order.id != claim.id && order.left() <= std::fabs(part->units))
+            return false;
         const bool holds_coins = traits_.is_spot && order.kind == OrderKind::limit && order.side == Side::sell;
         return order.is_leg() || (holds_coins && order.left() - target > kFlat);
     };

@@ -223,7 +223,7 @@ TEST_P(RandomWeeks, GoAsOnPaper) {
 
 TEST_P(RandomWeeks, LeaveNothingForgottenOrUnguarded) {
     std::size_t killed = 0;
-    for (std::uint64_t seed = 0; seed < 8; ++seed) {
+    for (std::uint64_t seed = 0; seed < 11; ++seed) {
         SCOPED_TRACE(seed);
         Weeks weeks(GetParam(), seed, 0.1);
         ASSERT_NO_FATAL_FAILURE(weeks.live_through(kDays));
