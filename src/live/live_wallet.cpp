@@ -165,7 +165,8 @@ void LiveWallet::drop_what_is_gone() {
         const double held = has_nothing ? 0.0 : std::copysign(1.0, units) * flow_->held(symbol);
         const double missing = std::fabs(units) - std::fmax(held, 0.0);
         const Answer<InstrumentGrid> grid = venue().grid(symbol);
-        if (missing <= 0.0 || is_flat(grid ? grid->lots(missing) : missing)) continue;
+        const bool is_unknown = venue().asset_of(symbol).empty();  // and so is what is held of it
+        if (missing <= 0.0 || is_unknown || is_flat(grid ? grid->lots(missing) : missing)) continue;
         flow_->log.add(
             LiveError{fill("the account lacks {} {} of the {} that the run owned: it goes on without them",
                            missing, symbol.str(), units),

@@ -330,34 +330,42 @@ Answer<void> OrderFlow::read() {
 // What an answer lacks, though nobody has sold it, counts as it was until a later call finds it missing, too: venues give
 // wrong and late answers. Tells whether something has only now been found missing.
 bool OrderFlow::doubt_losses() {
+    const bool is_spot = venue_->traits().is_spot;
     bool is_news = false;
+    double settled = 0.0;  // what the venue has paid the user of a run for swaps that it has closed
     for (const auto& [asset, units] : state.held.by_asset) {
-        const double known = known_to_be_held(asset, units), way = std::copysign(1.0, known);
+        // Coins can be taken away. That is nothing to a run, as long as they are its user's.
+        const double own = state.run ? own_of(asset) : units;
+        const double known = is_spot ? std::clamp(units, std::fmin(own, 0.0), std::fmax(own, 0.0)) : units;
         VenueHolding& told = account_.holdings[asset];
-        const double there = std::fmax(way * told.units, 0.0);
-        if (std::fabs(known) - there <= kNoticed * std::fabs(known)) {
+        const auto lacks = [&](double part) {
+            return std::copysign(
+                std::fmax(std::fabs(part) - std::fmax(std::copysign(1.0, part) * told.units, 0.0), 0.0), part);
+        };
+        if (std::fabs(lacks(known)) <= kNoticed * std::fabs(known)) {
             state.missing.by_id.erase(asset);
             continue;
         }
         const auto [since, is_new] = state.missing.by_id.emplace(asset, venue_->now());
         is_news |= is_new;
+        const double price = price_of(Symbol(asset));
         if (venue_->now() - since->second >= kDoubt) {
-            state.missing.by_id.erase(since);
+            settled += (lacks(known) - lacks(own)) * price;
             continue;
         }
         told.missing = known - told.units;
         told.units = known;
-        if (!venue_->traits().is_spot) account_.cash -= told.missing * price_of(Symbol(asset));
+        if (!is_spot) account_.cash -= told.missing * price;
     }
     if (is_news) return true;
+    if (state.run && !is_spot) state.run->others_cash += settled;
     state.held.by_asset.clear();
     for (const auto& [asset, holding] : account_.holdings) state.held.by_asset[asset] = holding.units;
     return false;
 }
 
-// During a run its user may take away what is his.
-double OrderFlow::known_to_be_held(const std::string& asset, double units) const {
-    if (!state.run) return units;
+// What a run owns, with what it was not told of yet.
+double OrderFlow::own_of(const std::string& asset) const {
     double own = 0.0;
     for (const Units& held : state.run->own.held()) {
         if (venue_->asset_of(held.symbol) == asset) own += held.units;
@@ -366,7 +374,7 @@ double OrderFlow::known_to_be_held(const std::string& asset, double units) const
         if (is_own(order) && venue_->asset_of(order.symbol) == asset)
             own += toward(order.side, order.untold().units);
     }
-    return std::clamp(units, std::fmin(own, 0.0), std::fmax(own, 0.0));
+    return own;
 }
 
 // Balances are told late. They are asked for until they show what has just traded, or must have shown it.
@@ -470,7 +478,9 @@ void OrderFlow::restore(LiveState saved) {
             saved.others_fills.push_back(as_fill(order, order.traded, venue_->now()));
         }
         order.is_of_run = false;
-        saved.held.by_asset[venue_->asset_of(order.symbol)] += toward(order.side, order.traded.units);
+        if (!order.is_over) {
+            saved.held.by_asset[venue_->asset_of(order.symbol)] += toward(order.side, order.traded.units);
+        }
         saved.orders.push_back(std::move(order));
     }
     for (OwnedPart& left : state.left) {

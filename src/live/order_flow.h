@@ -74,7 +74,7 @@ private:
     void spend_guards(const LiveOrder& order, double units);
     void move(const Symbol& symbol, double units, std::int64_t time);
     bool doubt_losses();
-    double known_to_be_held(const std::string& asset, double units) const;
+    double own_of(const std::string& asset) const;
     Answer<VenueAccount> fetch_account();
     Answer<void> recover();
     Answer<std::vector<VenueFill>> fetch_unseen_fills();

@@ -25,6 +25,19 @@ struct Net {
         const double growth = std::fabs(target()) - std::fabs(held);
         return is_flat(growth, held) ? 0.0 : std::fmax(growth, 0.0);
     }
+    double shrinkage() const { return std::fmax(std::fabs(held) - std::fabs(target()), 0.0); }
+    // Takes units from those who make the position larger.
+    void cut(double units) {
+        const Side side = target() < 0.0 ? Side::sell : Side::buy;
+        double growing = 0.0;
+        for (const Flow::Move& move : flow.moves) growing += std::fmax(toward(side, move.delta), 0.0);
+        if (units == 0.0 || growing == 0.0) return;
+        for (Flow::Move& move : flow.moves) {
+            if (toward(side, move.delta) > 0.0) move.delta *= 1.0 - units / growing;
+        }
+        flow.delta -= toward(side, units);
+        shares -= toward(side, units);
+    }
     // Whether the children can trade it all with each other.
     bool is_crossed() const {
         double most = 0.0;
@@ -58,18 +71,38 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
     return nets;
 }
 
-// Whether the positions are to grow by more than half of what the account can still carry.
-bool is_tight(const Clearing& clearing, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
-    double growth = 0.0, gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
+// The value by which the positions are to grow, and by which the account can still carry more.
+struct Growth {
+    double asked = 0.0, room = 0.0;
+    std::size_t symbols = 0;
+
+    bool is_tight() const { return asked > 0.5 * room; }
+};
+Growth growth_of(const Clearing& clearing, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
+    Growth growth;
+    double gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
     for (const auto& [symbol, net] : nets) {
-        growth += net.growth() * clearing.marks(symbol);
+        growth.asked += net.growth() * clearing.marks(symbol);
+        growth.symbols += net.growth() > 0.0;
         ceiling = std::fmin(ceiling, net.ceiling);
     }
-    if (growth == 0.0) return false;
+    if (growth.symbols == 0) return growth;
     for (const auto& [symbol, units] : account.positions()) {
         gross += std::fabs(units) * clearing.marks(symbol);
     }
-    return growth > 0.5 * (ceiling * equity - gross);
+    growth.room = ceiling * equity - gross;
+    return growth;
+}
+
+// A sibling that has lost more than it had takes room from the others. They share what is left alike: the first orders
+// would take it all, and of a pair only one leg.
+void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Growth& growth) {
+    double room = growth.room;
+    for (const auto& [symbol, net] : nets) room += net.shrinkage() * clearing.marks(symbol);
+    const double missing = growth.asked - room;
+    const bool is_shared = clearing.ledgers.size() > 1 && growth.symbols > 1;
+    if (!is_shared || room <= 0.0 || missing <= tolerance(growth.asked)) return;
+    for (auto& [symbol, net] : nets) net.cut(net.growth() * missing / growth.asked);
 }
 
 // A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a
@@ -119,7 +152,8 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     for (auto& asked : requests) asked.clear();
 
     const double equity = this->equity();
-    const bool is_tight = torvex::is_tight(*this, account, nets, equity);
+    const Growth growth = growth_of(*this, account, nets, equity);
+    fit_to_room(nets, *this, growth);
     std::vector<Net*> queue;  // as they were asked for
     for (auto& [symbol, net] : nets) queue.push_back(&net);
     std::ranges::sort(queue, {}, [](const Net* net) { return net->flow.moves.front().id; });
@@ -132,7 +166,8 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
         crossed.erase(flow.symbol);
         if (net->is_crossed()) {
             crossed[flow.symbol] = std::move(flow);
-        } else if (const Submission order = send(account, *net, marks(flow.symbol), equity, is_tight)) {
+        } else if (const Submission order =
+                       send(account, *net, marks(flow.symbol), equity, growth.is_tight())) {
             flow.order = *order;
             waiting[flow.symbol] = std::move(flow);
         } else {

@@ -53,10 +53,9 @@ bool Portfolio::update(const BarsAhead& bars) {
     if (attribution_.moved.empty()) moved_ = clearing_.moved;
     attribution_.moved.insert(attribution_.moved.end(), moved_.begin(), moved_.end());
     std::ranges::fill(clearing_.moved, 0.0);
-    if (!has_bar) return false;
-    book_->mark_equity(whole, has_gate_bar_);
+    if (!has_gate_bar_) return has_bar;
+    book_->mark_equity(whole);
     move_capital(clearing_.dues);
-    if (!has_gate_bar_) return true;
     for (Source& share : shares_) share.update(bars);
     rebalance_.update(bars);
     patience_.take(bar);

@@ -2,7 +2,31 @@
 
 #include <algorithm>
 
+#include "base/fields.h"
+
 namespace torvex {
+namespace {
+
+// Whether each name has one among the others that is the same, or that is its symbol's.
+bool fit(const Json::List& names, const Json::List& others) {
+    const auto are_alike = [](std::string_view name, std::string_view other) {
+        return name == other || name.starts_with(std::string(other) + "@") ||
+               other.starts_with(std::string(name) + "@");
+    };
+    return std::ranges::all_of(names, [&](const Json& name) {
+        return std::ranges::any_of(others, [&](const Json& other) {
+            return name.text() && other.text() && are_alike(*name.text(), *other.text());
+        });
+    });
+}
+
+}  // namespace
+
+Status check_parameter(std::string_view name, const Json& saved, const SeriesSet& series) {
+    const Json own = series.save();
+    const bool is_same = saved.list() && fit(*saved.list(), *own.list()) && fit(*own.list(), *saved.list());
+    return saved.is_null() || is_same ? Status() : refuse(changed_parameter(name, saved, own));
+}
 
 const Atom* PickedSeries::find_in_stream(const Snapshot& bar) const {
     if (selector.is_empty()) return sole_instead(bar);
@@ -46,6 +70,13 @@ bool SeriesSet::has_all_of(const Symbol& symbol) const {
     return std::ranges::find(list(), Selector{symbol, {}}, &PickedSeries::selector) != list().end();
 }
 
+bool SeriesSet::has_prices_of(const Symbol& symbol) const {
+    const auto is_priced = [&](const PickedSeries& series) {
+        return series.of_prices && series.selector.symbol.value_or(symbol) == symbol;
+    };
+    return has_all_of(symbol) || std::ranges::any_of(list(), is_priced);
+}
+
 SeriesSet SeriesSet::of_prices() const {
     if (!list_) return {};
     List all = *list_;
@@ -84,8 +115,9 @@ Json SeriesSet::save() const {
     Json::List names;
     for (const PickedSeries& series : list()) {
         const Selector& selector = series.selector;
-        names.push_back((selector.symbol ? selector.symbol->str() : "") +
-                        (selector.stream ? "@" + selector.stream->str() : ""));
+        const Json name = (selector.symbol ? selector.symbol->str() : "") +
+                          (selector.stream ? "@" + selector.stream->str() : "");
+        if (std::ranges::find(names, name) == names.end()) names.push_back(name);
     }
     return names;
 }

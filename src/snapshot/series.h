@@ -44,6 +44,7 @@ public:
     bool are_all_in(const Snapshot& bar) const;
     bool reads(const Symbol& symbol) const;  // in whatever cadence
     bool has_all_of(const Symbol& symbol) const;
+    bool has_prices_of(const Symbol& symbol) const;  // surely: any other may be of rates alone
 
     // Whether an entry has another cadence than those that are read of its symbol.
     bool passes_over(const Snapshot::Entry& entry) const;
@@ -52,7 +53,7 @@ public:
     SeriesSet prices_of(const Symbol& symbol) const;  // in those series of it that are here, or else in all
 
     SeriesSet& operator|=(const SeriesSet& other);
-    Json save() const;  // their names, in the order in which they were added
+    Json save() const;  // their names, each once
 
 private:
     using List = std::vector<PickedSeries>;
@@ -60,5 +61,9 @@ private:
 
     std::shared_ptr<const List> list_;
 };
+
+// A state goes on with the series that have left it, and not with those of another market. Older ones name a symbol where
+// only a cadence of it is read.
+Status check_parameter(std::string_view name, const Json& saved, const SeriesSet& series);
 
 }  // namespace torvex

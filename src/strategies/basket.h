@@ -20,13 +20,17 @@ struct BasketRules : TradeRules {
 struct ScoredSymbol : MemberOf<BasketRules> {
     using MemberOf::MemberOf;
 
+    // From the last bar of the basket. By that it chooses if it is told to on a bar of strangers.
+    bool has_judgement = true;
+
     void take(const BarsAhead& bars) {
+        has_judgement = has_symbol && has_bar;
         follow(*this, bars);
         if (candle) position->update(*candle);
     }
 
-    // Whether the bar tells what to make of the symbol.
-    bool is_judged() const { return has_symbol && has_bar && !lacks_bar(score.value()); }
+    // Whether that bar tells what to make of the symbol.
+    bool is_judged() const { return has_judgement && !lacks_bar(score.value()); }
     // The side on which it is held, and stays until there is such a bar.
     std::optional<Side> kept_side() const;
 

@@ -41,35 +41,56 @@ Chain<Snapshot, double> figure(Joint<Book> book, Figure<Book>::Read read) {
     return Figure<Book>(std::move(book), read);
 }
 
-// What is new since this was last read. Its reader may have other bars than the book: a symbol that rests while others
-// trade, or the weights of a portfolio.
+// What has come since this was last read. Its reader may have other bars than the book: a symbol that rests while others
+// trade, or the weights of a portfolio. What he has missed comes as one, like the return of a price over a weekend.
 class News final : public Cloned<News, Snapshot, double> {
 public:
-    using Read = MaybeReal (*)(const Book& book, std::uint64_t since);
+    using OfLastBar = MaybeReal (*)(const Book& book);
 
-    News(Joint<Book> book, Read read, std::uint64_t warm_up_bars = 0)
+    News(Joint<Book> book, Takings Book::Record::*takings, OfLastBar of_last_bar,
+         std::uint64_t warm_up_bars = 0)
         : Cloned(Shape{.by_row = true, .reads_input = false}),
           book_(std::move(book)),
-          read_(read),
+          takings_(takings),
+          of_last_bar_(of_last_bar),
           warm_up_bars_(warm_up_bars) {}
 
     MaybeReal update(const Snapshot&) override {
-        const std::uint64_t last = book_->last_bar();
-        return read_(*book_, std::exchange(next_, last + 1).value_or(last));
+        const Book::Record& now = book_->record();
+        const std::optional<Book::Record> read = std::exchange(read_, now);
+        if (!read || now.bars == read->bars + 1) return value_ = of_last_bar_(*book_);
+        if (now.bars == read->bars) return value_ = no_bar;
+        const Takings &all = now.*takings_, &known = *read.*takings_;
+        return value_ = all.count == known.count ? MaybeReal() : MaybeReal(all.sum - known.sum);
     }
-    MaybeReal value() const override { return read_(*book_, book_->last_bar()); }
+    MaybeReal value() const override {
+        const bool is_read = read_ && read_->bars == book_->record().bars;
+        return is_read ? value_ : of_last_bar_(*book_);
+    }
     Readiness readiness() const override { return {warm_up_bars_, 0}; }
-    void reset() override { next_.reset(); }
+    void reset() override {
+        read_.reset();
+        value_ = {};
+    }
     void join_run(RunCells& cells) override { book_.join_run(cells); }
 
-    Json save_state() const override { return torvex::save(next_); }
-    Status load_state(const Json& saved) override { return torvex::load(saved, next_); }
+    Json save_state() const override {
+        Json::Object state{{"read", torvex::save(read_)}};
+        save_reading(value_, state);
+        return state;
+    }
+    Status load_state(const Json& saved) override {
+        load_reading(saved, value_);
+        return torvex::load(saved["read"], read_);
+    }
 
 private:
     Joint<Book> book_;
-    Read read_;
+    Takings Book::Record::*takings_;
+    OfLastBar of_last_bar_;
     std::uint64_t warm_up_bars_;
-    std::optional<std::uint64_t> next_;  // bar to be read; none: the last, whichever that is then
+    std::optional<Book::Record> read_;
+    MaybeReal value_{};
 };
 
 }  // namespace
@@ -105,45 +126,49 @@ void Book::close_trade() {
 
 void Book::update(std::span<const SymbolBar> prices, bool is_bar) {
     for (const auto& [symbol, price] : prices) mark(positions_[symbol], price);
-    if (!prices.empty()) return remark(is_bar);
-    ++last_bar_;
+    if (!prices.empty()) return reckon(is_bar);
+    ++record_.bars;
+    trade_close_.reset();
     last_return_ = no_bar;
 }
 void Book::update(const Symbol& symbol, const Candle& price, bool is_bar) {
     mark(positions_[symbol], price);
-    remark(is_bar);
+    reckon(is_bar);
 }
 
-void Book::remark(bool is_bar) {
+void Book::reckon(bool is_bar) {
     // A position without units has no part in it, whatever its price: that may be no number.
     const auto is_marked = [](const auto& entry) {
         return entry.second.units != 0.0 && entry.second.prev_close;
     };
     const auto value = [](const auto& entry) { return entry.second.units * *entry.second.prev_close; };
-    mark_equity(marked_sum(cash_, positions_ | std::views::filter(is_marked) | std::views::transform(value)),
-                is_bar);
-    if (!is_bar || !pending_trade_close_) return;
+    const double worth =
+        marked_sum(cash_, positions_ | std::views::filter(is_marked) | std::views::transform(value));
+    if (!is_bar) return void(worth_ = worth);
+    mark_equity(worth);
     trade_close_ = std::exchange(pending_trade_close_, std::nullopt);
-    trade_close_->bar = last_bar_;
+    if (!trade_close_) return;
+    record_.trade_pnls.add(trade_close_->pnl);
+    record_.trade_returns.add(trade_close_->return_ratio);
 }
 
-void Book::mark_equity(double equity, bool is_bar) {
-    const double before = bar_equity_ ? *bar_equity_ : equity_;
-    equity_ = equity;
-    if (!is_bar) return void(bar_equity_ = before);
-    bar_equity_.reset();
+void Book::mark_equity(double equity) {
+    const double before = std::exchange(equity_, equity);
+    worth_.reset();
     if (equity > equity_peak_) equity_peak_ = equity;
     last_return_ = first_update_ ? std::nullopt : share(equity - before, before);
     first_update_ = false;
-    ++last_bar_;
+    ++record_.bars;
+    if (last_return_) record_.returns.add(*last_return_);
 }
 
 void Book::set_capital(double equity) {
-    const auto moved = [&](double worth) { return equity_ > 0.0 ? worth * equity / equity_ : equity; };
+    const double worth = worth_.value_or(equity_);
+    const auto moved = [&](double was) { return worth > 0.0 ? was * equity / worth : equity; };
     equity_peak_ = moved(equity_peak_);
-    if (bar_equity_) bar_equity_ = moved(*bar_equity_);
-    cash_ += equity - equity_;
-    equity_ = equity;
+    equity_ = worth_ ? moved(equity_) : equity;
+    if (worth_) worth_ = equity;
+    cash_ += equity - worth;
 }
 
 std::vector<Units> Book::owned_positions() const {
@@ -165,17 +190,17 @@ Chain<Snapshot, double> drawdown_of(Joint<Book> book) {
 }
 Chain<Snapshot, double> return_per_bar_of(Joint<Book> book) {
     return News(
-        std::move(book), [](const Book& read, std::uint64_t since) { return read.return_since(since); }, 2);
+        std::move(book), &Book::Record::returns, [](const Book& read) { return read.last_return(); }, 2);
 }
 Chain<Snapshot, double> trade_pnl_of(Joint<Book> book) {
-    return News(std::move(book), [](const Book& read, std::uint64_t since) {
-        const TradeClose* closed = read.trade_since(since);
+    return News(std::move(book), &Book::Record::trade_pnls, [](const Book& read) {
+        const auto& closed = read.trade_close();
         return closed ? MaybeReal(closed->pnl) : MaybeReal();
     });
 }
 Chain<Snapshot, double> trade_return_of(Joint<Book> book) {
-    return News(std::move(book), [](const Book& read, std::uint64_t since) {
-        const TradeClose* closed = read.trade_since(since);
+    return News(std::move(book), &Book::Record::trade_returns, [](const Book& read) {
+        const auto& closed = read.trade_close();
         return closed ? MaybeReal(closed->return_ratio) : MaybeReal();
     });
 }

@@ -3,7 +3,7 @@
 // closes the last, or that turns one round.
 //
 // What it has earned is a series like any other: its bars are those that count for the strategy's rules, however often
-// prices come, and who reads it is told of each once.
+// prices come. Who reads it has bars of his own, and is told of all that has come since he last did.
 #pragma once
 
 #include "snapshot/symbol_bars.h"
@@ -16,12 +16,23 @@ namespace torvex {
 struct TradeClose {
     double pnl = 0.0;
     double return_ratio = 0.0;  // of the equity at which the trade opened
-    std::uint64_t bar = 0;      // the first one that came after it
 
     static constexpr const char* name = "struct TradeClose";
     static constexpr auto fields() {
-        return std::tuple{state("pnl", &TradeClose::pnl), state("return_ratio", &TradeClose::return_ratio),
-                          defaulted("bar", &TradeClose::bar)};
+        return std::tuple{state("pnl", &TradeClose::pnl), state("return_ratio", &TradeClose::return_ratio)};
+    }
+};
+
+// What has come in until a bar, of returns or of trades.
+struct Takings {
+    std::uint64_t count = 0;
+    double sum = 0.0;
+
+    void add(double amount) { ++count, sum += amount; }
+
+    static constexpr const char* name = "struct Takings";
+    static constexpr auto fields() {
+        return std::tuple{state("count", &Takings::count), state("sum", &Takings::sum)};
     }
 };
 
@@ -46,22 +57,32 @@ public:
     double equity_peak() const { return equity_peak_; }
     MaybeReal drawdown() const;  // from the peak, as a negative share of it
 
-    // The last of its bars, counted from 1, and what is known since an earlier one: the return of the last, and the last
-    // trade that closed.
-    std::uint64_t last_bar() const { return last_bar_; }
-    MaybeReal return_since(std::uint64_t bar) const { return last_bar_ < bar ? no_bar : last_return_; }
-    const TradeClose* trade_since(std::uint64_t bar) const {
-        return trade_close_ && trade_close_->bar >= bar ? &*trade_close_ : nullptr;
-    }
+    // Of the last bar: its return, and the trade that closed before it.
+    MaybeReal last_return() const { return last_return_; }
+    const std::optional<TradeClose>& trade_close() const { return trade_close_; }
 
-    // Fills come before the bar that they belong to. Prices that come between two bars of the strategy's rules only move
-    // the equity. A bar of theirs without any price for the strategy leaves it, and has no return.
+    // Of all bars so far, for who has missed some.
+    struct Record {
+        std::uint64_t bars = 0;
+        Takings returns{}, trade_pnls{}, trade_returns{};
+
+        static constexpr const char* name = "struct BookRecord";
+        static constexpr auto fields() {
+            return std::tuple{state("bars", &Record::bars), state("returns", &Record::returns),
+                              state("trade_pnls", &Record::trade_pnls),
+                              state("trade_returns", &Record::trade_returns)};
+        }
+    };
+    const Record& record() const { return record_; }
+
+    // Fills come before the bar that they belong to. Prices that come between two bars of the strategy's rules are none of
+    // its bars. One of theirs without any price for the strategy leaves the equity, and has no return.
     void apply(const Fill& fill);
     void update(std::span<const SymbolBar> prices, bool is_bar = true);
     void update(const Symbol& symbol, const Candle& price, bool is_bar = true);
 
-    // The equity as somebody else reckons it, for a book that is given no fills.
-    void mark_equity(double equity, bool is_bar = true);
+    // The equity on a bar as somebody else reckons it, for a book that is given no fills.
+    void mark_equity(double equity);
 
     // Capital was added or taken away, which is neither profit nor loss: what it is compared with moves in proportion.
     void set_capital(double equity);
@@ -84,24 +105,24 @@ public:
                           state("trade_pnl_accum", &Book::trade_pnl_),
                           state("pending_trade_close", &Book::pending_trade_close_),
                           state("active_trade_close", &Book::trade_close_),
-                          defaulted("last_bar", &Book::last_bar_),
-                          added("bar_equity", &Book::bar_equity_)};
+                          defaulted("record", &Book::record_),
+                          added("worth", &Book::worth_)};
     }
 
 private:
     void close_trade();
-    void remark(bool is_bar);
+    void reckon(bool is_bar);
 
     double initial_equity_, cash_;
     SymbolTable<BookPosition> positions_;
-    double equity_, equity_peak_;  // as last marked
+    double equity_, equity_peak_;  // on the last bar
+    std::optional<double> worth_;  // now, where prices have come since
     std::optional<double> trade_open_equity_;
     MaybeReal last_return_;
     bool first_update_ = true;
     double trade_pnl_ = 0.0;  // of the open trade so far
     std::optional<TradeClose> pending_trade_close_, trade_close_;
-    std::uint64_t last_bar_ = 0;
-    std::optional<double> bar_equity_;  // on the last bar, where prices have come since
+    Record record_;
 };
 
 // The figures that a strategy's chains may read.

@@ -26,8 +26,10 @@ public:
         members_.meet(bar, Self::name);
         const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
         const bool has_gate_series = rebalance_->shape().series.is_any_in(bar);
-        // What passes it by leaves the last bar in place. By that it trades, if somebody asks it to now.
-        if (!has_gate_series && !members_.is_any_in(bar, bars)) return false;
+        if (!has_gate_series && !members_.is_any_in(bar, bars)) {
+            members_.each([](const Symbol&, Member& member) { member.has_symbol = member.has_bar = false; });
+            return has_gate_bar_ = false;
+        }
         has_gate_bar_ = members_.take(ahead, bars) || has_gate_series;
         this->book_->update(bars, has_gate_bar_);
         if (has_gate_bar_) rebalance_.update(ahead);

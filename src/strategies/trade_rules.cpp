@@ -13,7 +13,8 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
 bool TradeRules::resize(Position& position, bool fires) const {
     if (!fires && !position.is_due) return false;
     position.is_due.reset();
-    if (has_symbol && !lacks_bar(sizing.value())) return true;
+    const bool has_price = has_symbol && (has_bar || !goes_with_prices);
+    if (has_price && !lacks_bar(sizing.value())) return true;
     if (!is_flat(position.size)) position.is_due = true;
     return false;
 }

@@ -51,6 +51,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
 
     SeriesSet series{};              // whose bars count for them; before go_by, those of the traded symbols
     bool goes_with_symbols = false;  // all bars of the traded symbols do
+    bool goes_with_prices = false;   // some of them do
 
     // Of the current bar: whether it has a traded symbol, and whether it counts.
     bool has_symbol = true, has_bar = true;
@@ -73,6 +74,8 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
         }
         goes_with_symbols =
             std::ranges::all_of(traded, [&](const Symbol& symbol) { return series.has_all_of(symbol); });
+        goes_with_prices =
+            std::ranges::all_of(traded, [&](const Symbol& symbol) { return series.has_prices_of(symbol); });
     }
     // Whether a bar has anything for them.
     bool look_at(const Snapshot& bar, bool carries_symbol) {
@@ -99,7 +102,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     bool say(const Signal& signal) const { return has_bar && holds(signal); }
 
     // Whether a position gets a new size now, if the gate `fires` or has done so since its last bar. Without a bar of the
-    // symbol, or of what its size reads, it waits for the next.
+    // symbol that counts, or of what its size reads, it waits for the next.
     bool resize(Position& position, bool fires) const;
 
     // Entries come before exits, and both before everything else. An entry on the other side turns the position
@@ -122,8 +125,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
                           field("short_target", rule<Side::sell>(&SideRules::target))};
     }
     static constexpr auto size() { return std::tuple{part("sizing", &TradeRules::sizing)}; }
-    // So that a state goes on with the rules that have left it, and not with those of another market.
-    static constexpr auto read() { return std::tuple{parameter("reads", &TradeRules::series)}; }
+    static constexpr auto read() { return std::tuple{parameter("series", &TradeRules::series)}; }
 
     // Those of the rules of one symbol.
     static constexpr auto signals() { return signals("long", "close_long", "short", "close_short"); }

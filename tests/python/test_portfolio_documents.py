@@ -10,6 +10,10 @@ from torvex import Candle, PaperWallet, SpecError, check_spec, load_spec
 BARS = [{"A": candle, "B": other} for candle, other in zip(CANDLES, reversed(CANDLES))]
 
 
+def flat(price):
+    return Candle(price, price, price, price, 1.0)
+
+
 def run(document):
     return load_spec(document).run(PaperWallet(1000.0), BARS)
 
@@ -73,6 +77,20 @@ def test_a_weight_by_returns_goes_by_the_days_of_its_child():
 
 
 # --- one account ---
+
+
+def test_a_pair_keeps_its_balance_where_a_sibling_has_lost_its_room():
+    spec = load_spec("""
+        children:
+          - {strategy: {root: C, short: {enter: true}}}
+          - {strategy: {left: A, right: B, enter: !gt {lhs: !close {source: !pick {symbol: C}}, rhs: 110}}}""")
+    rows = [{"A": flat(100), "B": flat(10), "C": flat(price)} for price in (100, 100, 120, 120, 120)]
+    report = spec.run(PaperWallet(2000.0), rows)
+    assert [(fill.bar, fill.order.symbol, pytest.approx(fill.order.signed_units)) for fill in report.fills] == [
+        (1, "C", -10),
+        (3, "B", -30),
+        (3, "A", 3),
+    ]
 
 
 def test_children_that_share_a_symbol_trade_as_they_would_alone():

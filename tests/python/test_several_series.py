@@ -72,8 +72,8 @@ def days(hours):
             yield snapshot
 
 
-def trades_by_day(document, hours=0):
-    fills = run(document, list(days(hours))).fills
+def trades_by_day(strategy, hours=0):
+    fills = strategy.run(PaperWallet(1000.0), list(days(hours))).fills
     return [(fill.bar // max(hours, 1), fill.order.symbol, pytest.approx(fill.order.signed_units)) for fill in fills]
 
 
@@ -95,10 +95,36 @@ SPREAD = "!sub {lhs: !close {source: !pick {symbol: BTC, freq: 1d}}, rhs: !close
         f"{{children: [{{strategy: {{{OF_DAYS}, {RISES}}}}}, {{strategy: {{{OF_DAYS}}}}}], rebalance_on: !every 7}}",
     ],
 )
-def test_strategies_over_days_trade_alike_beside_hours(document):
-    alone = trades_by_day(document)
+def test_documents_over_days_trade_alike_beside_hours(document):
+    alone = trades_by_day(load_spec(document))
     assert len(alone) > 5
-    assert trades_by_day(document, 7) == alone
+    assert trades_by_day(load_spec(document), 7) == alone
+
+
+def closes(symbol):
+    return t.close(t.pick(symbol, "1d"))
+
+
+def rises(symbol):
+    return closes(symbol) > t.sma(closes(symbol), 5)
+
+
+TREND = t.Strategy("BTC").long_on(rises("BTC"), ~rises("BTC"))
+
+
+@pytest.mark.parametrize(
+    "strategy",
+    [
+        t.PairsStrategy("BTC", "ETH").on(closes("BTC") < closes("ETH")).rebalance_on(t.every(7)),
+        t.MultiAssetStrategy().long_on(rises, lambda symbol: ~rises(symbol)).rebalance_on(t.every(7)),
+        t.BasketStrategy().scored_by(closes).sized_by(lambda _: t.value(0.5)).top_bottom(1, 0).rebalance_on(t.every(3)),
+        t.Portfolio().add("trend", TREND).add("half", TREND.position_sizing(t.value(0.5))).rebalance_on(t.every(7)),
+    ],
+)
+def test_strategies_over_days_trade_alike_beside_hours(strategy):
+    alone = trades_by_day(strategy)
+    assert len(alone) > 5
+    assert trades_by_day(strategy, 7) == alone
 
 
 @pytest.mark.parametrize("candle", [None, Candle(*[float("nan")] * 5)])

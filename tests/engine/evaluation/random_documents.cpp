@@ -14,10 +14,13 @@ constexpr DocumentKind kinds[] = {DocumentKind::single, DocumentKind::single, Do
 
 class Writer {
 public:
-    Writer(Dice& dice, DocumentKind kind) : dice_(dice), kind_(kind) {}
+    Writer(Dice& dice, DocumentKind kind, bool names_hours)
+        : dice_(dice), kind_(kind), names_hours_(names_hours) {}
 
     Json document() {
         const Json written = body(row_of(kind_).fields.fields, 2);
+        // Rules for many symbols have no root: what reads no series of a symbol goes by all that it has.
+        if (names_hours_ && is_template() && !written.write().contains("SYM")) return document();
         if (kind_ != DocumentKind::pairs) return written;
         Json::Object pair = *written.object();  // without the short spelling of its long side
         for (const char* name : {"enter", "exit", "stop_loss", "take_profit"}) pair.erase(name);
@@ -27,8 +30,10 @@ public:
     // What may stand in a field.
     Json value(const WrittenField& field, std::size_t depth) {
         switch (field.type) {
-            case FieldType::root:
-                return field.name == "right" ? "ETH" : "BTC";
+            case FieldType::root: {
+                const char* symbol = field.name == "right" ? "ETH" : "BTC";
+                return names_hours_ ? hours_of(symbol) : symbol;
+            }
             case FieldType::selection: {
                 const Tag& rule = vocabulary_tags()[dice_.below(4)];
                 return Json::Object{{std::string(rule.name), body(rule, depth)}};
@@ -49,13 +54,15 @@ public:
             case FieldType::children:
                 return Json::List{body(field.record->fields, depth), body(field.record->fields, depth)};
             case FieldType::child_strategy:
-                return Writer(dice_, dice_.one_of(kinds)).document();
+                return Writer(dice_, dice_.one_of(kinds), names_hours_).document();
             case FieldType::weights:
-                return dice_.one_in(2) ? Json("equity") : Json::List{1.0, dice_.real(0.5, 2.0)};
+                return dice_.one_in(2) ? record(depth) : Json::List{1.0, dice_.real(0.5, 2.0)};
             case FieldType::policy:
                 return "largest_first";
             case FieldType::strategy:
-                return Json::Object{{"ma_crossover", Json::Object{{"root", "BTC"}, {"fast", 2}, {"slow", 5}}}};
+                return Json::Object{
+                    {"ma_crossover",
+                     Json::Object{{"root", names_hours_ ? hours_of("BTC") : "BTC"}, {"fast", 2}, {"slow", 5}}}};
             case FieldType::positive_uint:
                 return 1 + dice_.below(9);
             case FieldType::uint:
@@ -80,7 +87,9 @@ public:
     Json body(std::span<const WrittenField> fields, std::size_t depth) {
         Json::Object body;
         for (const WrittenField& field : fields) {
-            const bool is_needed = field.omitted.meaning == Omitted::required || field.type == FieldType::root;
+            if (names_hours_ && kind_ != DocumentKind::pairs && is_level(field)) continue;
+            const bool is_needed = field.omitted.meaning == Omitted::required ||
+                                   field.type == FieldType::root || (names_hours_ && reads_series(field));
             if (field.type != FieldType::other && (is_needed || !dice_.one_in(3))) {
                 body.emplace(field.name, value(field, depth));
             }
@@ -89,20 +98,38 @@ public:
     }
 
 private:
+    // Whether a field that is left out stands for the document's own series, in all of its cadences.
+    static bool reads_series(const WrittenField& field) {
+        return field.slot == Slot::atom || field.omitted.meaning == Omitted::expression;
+    }
+    static bool is_level(const WrittenField& field) {
+        return field.name == "stop_loss" || field.name == "take_profit";
+    }
+    static Json hours_of(Json symbol) {
+        return Json::Object{{"pick", Json::Object{{"symbol", std::move(symbol)}, {"freq", "1h"}}}};
+    }
+    bool is_template() const { return kind_ == DocumentKind::basket || kind_ == DocumentKind::multi; }
+    Json hours() {
+        return hours_of(is_template() ? Json(Json::Object{{"slot", "SYM"}}) : dice_.one_of(symbols));
+    }
+
     // Half of the leaves are prices, and levels are mostly near one: what compares them has something to tell.
     Json expression(const WrittenField& field, std::size_t depth) {
+        if (names_hours_ && field.slot == Slot::atom) return hours();
+        if (field.slot == Slot::none && field.name == "source") return books();
         // Among several symbols a gate has none of its own to read.
         if (field.name == "rebalance_on" && kind_ != DocumentKind::single) {
             return Json::Object{{"every", 1 + dice_.below(9)}};
         }
         const bool is_real =
             field.slot != Slot::boolean && field.slot != Slot::candle && field.slot != Slot::atom;
-        if (field.name == "stop_loss" || field.name == "take_profit") {
+        if (is_level(field)) {
             if (kind_ == DocumentKind::pairs) return dice_.real(50, 150);
             return Json::Object{
                 {"mul", Json::Object{{"lhs", dice_.one_of(levels)}, {"rhs", dice_.real(0.95, 1.05)}}}};
         }
         if (field.name == "sizing" && !dice_.one_in(3)) return dice_.real(0.1, 1.2);
+        if (is_real && dice_.one_in(8)) return record(depth);
         if (is_real && (depth == 0 || dice_.one_in(3))) return price();
         const auto tags = expression_tags();
         while (true) {
@@ -116,28 +143,41 @@ private:
         }
     }
 
+    const char* books() {
+        return kind_ == DocumentKind::portfolio && dice_.one_in(2) ? "portfolio_book" : "strategy_book";
+    }
+
+    // What a strategy has made.
+    Json record(std::size_t depth) {
+        const std::string_view name = dice_.one_of(records);
+        const Tag& tag = **std::ranges::find(expression_tags(), name, &Tag::name);
+        return Json::Object{{std::string(name), body(tag, depth)}};
+    }
+
     // In a pair, each has to name its leg.
     Json price() {
         const char* field = dice_.one_of(prices);
+        if (names_hours_) return Json::Object{{field, Json::Object{{"source", hours()}}}};
         if (kind_ != DocumentKind::pairs) return field;
         const Json leg = Json::Object{{"pick", Json::Object{{"symbol", dice_.one_of(symbols)}}}};
         return Json::Object{{field, Json::Object{{"source", leg}}}};
     }
 
-    static constexpr const char *prices[] = {"close", "high", "low", "open"},
-                                *levels[] = {"close", "entry", "peak"}, *symbols[] = {"BTC", "ETH"},
-                                *names[] = {"rate", "calm"};
+    static constexpr const char
+        *prices[] = {"close", "high", "low", "open"},
+        *levels[] = {"close", "entry", "peak"}, *symbols[] = {"BTC", "ETH"}, *names[] = {"rate", "calm"},
+        *records[] = {"equity",       "drawdown",          "return_per_bar",    "trade_pnl",
+                      "trade_return", "drawdown_throttle", "equity_vol_target", "fractional_kelly"};
     static constexpr double numbers[] = {0.02, 0.5, 0.9, 1.0, 2.0, 30.0, 100.0};
 
     Dice& dice_;
     DocumentKind kind_;
+    bool names_hours_;
 };
 
-}  // namespace
-
-RandomDocument random_document(Dice& dice) {
+RandomDocument random_document(Dice& dice, bool names_hours) {
     const DocumentKind kind = dice.one_in(6) ? DocumentKind::portfolio : dice.one_of(kinds);
-    Writer writer(dice, kind);
+    Writer writer(dice, kind, names_hours);
     while (true) {
         Json json = writer.document();
         if (kind == DocumentKind::single && dice.one_in(8)) {
@@ -148,6 +188,11 @@ RandomDocument random_document(Dice& dice) {
         if (document && document->build(columns, 1.0)) return {std::move(*document), json.write()};
     }
 }
+
+}  // namespace
+
+RandomDocument random_document(Dice& dice) { return random_document(dice, false); }
+RandomDocument random_document_of_hours(Dice& dice) { return random_document(dice, true); }
 
 std::vector<Snapshot> random_market(Dice& dice, std::size_t count) {
     struct Asset {

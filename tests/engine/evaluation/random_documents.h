@@ -14,7 +14,11 @@ struct RandomDocument {
 };
 RandomDocument random_document(Dice& dice);
 
-// Bars of BTC and ETH with times, streams and the columns `rate` and `calm`. Some lack a symbol, a close or all of it.
+// One that reads the hours of its symbols, whatever other series they have.
+RandomDocument random_document_of_hours(Dice& dice);
+
+// Bars of BTC and ETH with times, streams and the columns `rate` and `calm`. Some lack a symbol, a close or all of it. They
+// are hours, by their times and their stream.
 std::vector<Snapshot> random_market(Dice& dice, std::size_t count);
 
 }  // namespace torvex

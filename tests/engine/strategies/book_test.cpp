@@ -87,7 +87,7 @@ TEST(Book, TellsEachReaderOfABarOnce) {
     EXPECT_EQ(news(earned) + news(closed) + news(read_rarely), "---");
     book->apply(filled(btc, 10, 100));
     for (const double price : {150, 50}) book->update(btc, flat(price), false);
-    EXPECT_EQ(book->equity(), 500);
+    EXPECT_EQ(book->equity(), 1000) << "of its last bar";
     EXPECT_EQ(news(earned), "no bar");
     book->set_capital(1000);
     book->update(btc, flat(60));
@@ -102,8 +102,12 @@ TEST(Book, TellsEachReaderOfABarOnce) {
         told += news(closed) + " ";
     }
     EXPECT_EQ(told, "-400 - - ");
-    EXPECT_EQ(news(read_rarely), "-400");
-    EXPECT_EQ(news(read_rarely), "-");
+    for (const double units : {10, -10}) {
+        book->apply(filled(btc, units, 60 - units));
+        book->update(btc, flat(60));
+    }
+    EXPECT_EQ(news(read_rarely), "-200") << "both trades together: 200 were earned with the second";
+    EXPECT_EQ(news(read_rarely), "no bar");
 }
 
 TEST(Book, TellsWhatItHolds) {

@@ -37,9 +37,9 @@ TEST(MultiAsset, TradesEachSymbolOnceItIsReady) {
     for (const auto& [symbols, orders] : bars) {
         Snapshot bar;
         for (const Symbol& symbol : symbols) bar.push(symbol, {}, {flat(100), {}, {}});
-        const bool is_for_it = strategy.update(bar);
+        strategy.update(bar);
         EXPECT_TRUE(strategy.is_ready());
-        EXPECT_EQ(is_for_it ? orders_of(strategy) : "", orders);
+        EXPECT_EQ(orders_of(strategy), orders);
     }
     strategy.reset();
     strategy.update(quotes({{btc, 100}}));
@@ -63,17 +63,19 @@ TEST(MultiAsset, ResizesAllOrThoseThatAreNotHeldOut) {
     const struct {
         const char* gate;
         const std::vector<Symbol>* held_out;
-        const char* orders;
-    } cases[] = {{"0", nullptr, ""},
-                 {"0", &nobody, "buy BTC 1; buy ETH 1"},
-                 {"0", &one, "buy ETH 1"},
-                 {"1", &one, "buy BTC 1; buy ETH 1"}};
-    for (const auto& [gate, held_out, orders] : cases) {
+        const char *orders, *on_a_bar_of_others;
+    } cases[] = {{"0", nullptr, "", ""},
+                 {"0", &nobody, "buy BTC 1; buy ETH 1", "buy BTC 1; buy ETH 1"},
+                 {"0", &one, "buy ETH 1", "buy ETH 1"},
+                 {"1", &one, "buy BTC 1; buy ETH 1", "buy ETH 1"}};
+    for (const auto& [gate, held_out, orders, on_a_bar_of_others] : cases) {
         MultiAsset strategy = buyer(Universe::floating(), 0, signal(gate));
         strategy.update(quotes({{btc, 1}, {eth, 1}}));
         for (const Symbol& symbol : {btc, eth}) strategy.on_fill(filled(symbol, 1, 1));
         strategy.force_rebalance(held_out);
         EXPECT_EQ(orders_of(strategy), orders);
+        strategy.update(Snapshot());
+        EXPECT_EQ(orders_of(strategy), on_a_bar_of_others);
     }
 }
 

@@ -84,7 +84,7 @@ TEST(SingleAsset, SaysWhatItCannotLoad) {
     EXPECT_EQ(refusal(without("bars_seen")), "bars_seen: invalid type: null, expected usize");
     EXPECT_EQ(refusal(without("long_stop")), "") << "there is none to load";
     EXPECT_EQ(refusal(without("symbol")), "") << "older states don't tell";
-    EXPECT_EQ(refusal(without("reads")), "");
+    EXPECT_EQ(refusal(without("series")), "");
 }
 
 TEST(SingleAsset, GoesOnWithItsOwnSymbolAndSeriesAlone) {
@@ -96,10 +96,9 @@ TEST(SingleAsset, GoesOnWithItsOwnSymbolAndSeriesAlone) {
     const Json state = trader(btc, btc).save_state();
     EXPECT_TRUE(trader(btc, btc).load_state(state));
     EXPECT_FALSE(trader(eth, btc).load_state(state));
-    EXPECT_EQ(
-        trader(eth, eth).load_state(state).error().text(),
-        "field `reads`: state was saved with [\"BTC\"] but this run is configured with [\"ETH\"] — resuming "
-        "continues the same strategy, so the document must not have changed");
+    EXPECT_EQ(trader(eth, eth).load_state(state).error().text(),
+              "field `series`: state was saved with [\"BTC\"] but this run is configured with [\"ETH\"] — resuming "
+              "continues the same strategy, so the document must not have changed");
 }
 
 }  // namespace
