@@ -20,7 +20,11 @@ public:
     std::span<const Snapshot> bars() const { return bars_; }
     std::span<const Series> series() const { return series_; }  // in the order of the symbols' texts
     const SchemaPtr& columns() const { return columns_; }       // the overlay columns of all series together
-    KnownValues& known() const { return *known_; }  // what runs over just these bars have worked out
+
+    // The first of the bars, as far as all carry the same. Where that are all of them, runs leave each other here what they
+    // have worked out; else this is null.
+    const BarsAhead& ahead() const { return ahead_; }
+    KnownValues* known() const { return known_.get(); }
 
 private:
     void note(const Snapshot::Entry& entry);
@@ -28,7 +32,8 @@ private:
     std::span<const Snapshot> bars_;
     std::vector<Series> series_;
     SchemaPtr columns_ = Schema::empty();
-    std::shared_ptr<KnownValues> known_ = std::make_shared<KnownValues>(bars_);
+    BarsAhead ahead_;
+    std::shared_ptr<KnownValues> known_;
 };
 
 }  // namespace torvex
