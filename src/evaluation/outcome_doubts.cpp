@@ -89,8 +89,8 @@ Doubts passed_levels(const EndedRun& run) {
     }
     if (odd < some || 4 * short_lived < 3 * trades || 8 * odd < trades) return {};
     return {fill(
-        "{} of {} positions were closed by their stop-loss or take-profit on the next bar, since the price had passed it "
-        "already. For a long, 5 % are `!mul {lhs: entry, rhs: 0.95}` below and `!mul {lhs: entry, rhs: 1.05}` above",
+        "{} of {} positions were closed by their stop-loss or take-profit on the next bar, since the price had passed "
+        "it already. For a long, 5 % are `!mul {lhs: entry, rhs: 0.95}` below and `!mul {lhs: entry, rhs: 1.05}` above",
         short_lived, trades)};
 }
 

@@ -328,7 +328,7 @@ def test_equal_parts_that_prices_have_changed():
     """What one symbol has gained the other lacks when its turn comes, and nobody has asked for too much."""
     halves = "{long: {enter: !gt {lhs: volume, rhs: 1}, exit: !lt {lhs: volume, rhs: 1}}, sizing: %s}"
     days = [
-        {"GOLD": Candle(*[10.0 + day] * 4, 2), "TIN": Candle(*[5.0] * 4, 2 * (day % 2))}  # held, and sold every other day
+        {"GOLD": Candle(*[10.0 + day] * 4, 2), "TIN": Candle(*[5.0] * 4, 2 * (day % 2))}  # held, and traded by turns
         for day in range(100)
     ]
     assert warned(lambda: run(halves % 0.5, days)) == []
