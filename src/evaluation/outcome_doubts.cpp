@@ -73,27 +73,6 @@ Doubts stranded(const EndedRun& run) {
     return {};
 }
 
-// A stop-loss that earns at once, or a take-profit that loses, lay beyond the price when its position was opened.
-Doubts passed_levels(const EndedRun& run) {
-    constexpr std::size_t some = 5;
-    std::size_t trades = 0, short_lived = 0, odd = 0;
-    Positions positions(run.report.open_positions);
-    for (const BarFill& fill : run.report.fills) {
-        const std::optional<Trade> trade = positions.book(fill);
-        if (!trade) continue;
-        ++trades;
-        const bool is_stop = fill.fill.kind == OrderKind::stop;
-        if ((!is_stop && fill.fill.kind != OrderKind::take_profit) || trade->bars_held() > 1) continue;
-        ++short_lived;
-        odd += is_stop ? trade->pnl > 0.0 : trade->pnl < 0.0;
-    }
-    if (odd < some || 4 * short_lived < 3 * trades || 8 * odd < trades) return {};
-    return {fill(
-        "{} of {} positions were closed by their stop-loss or take-profit on the next bar, since the price had passed "
-        "it already. For a long, 5 % are `!mul {lhs: entry, rhs: 0.95}` below and `!mul {lhs: entry, rhs: 1.05}` above",
-        short_lived, trades)};
-}
-
 // Costs alone make a purchase a little smaller. One that wants more than the whole account is not short of cash. And
 // equal parts for all are as they should be: one runs short of what another has gained.
 Doubts short_of_cash(const EndedRun& run) {
@@ -135,8 +114,7 @@ Doubts tiny_prices(const EndedRun& run) {
     return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
-                                                  passed_levels, short_of_cash, tiny_prices};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait, worthless, stranded, short_of_cash, tiny_prices};
 
 }  // namespace
 

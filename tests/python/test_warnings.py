@@ -316,14 +316,6 @@ def test_outcomes_that_mislead(size, tin, text):
     assert text in told
 
 
-@pytest.mark.parametrize("level, factor", [("stop_loss", 1.05), ("take_profit", 0.1)])
-def test_levels_that_the_price_has_passed_already(level, factor):
-    guarded = "{root: GOLD, long: {enter: true, %s: !mul {lhs: entry, rhs: %s}}}"
-    (told,) = warned(lambda: run(guarded % (level, factor)))
-    assert "on the next bar, since the price had passed it already" in told
-    assert warned(lambda: run(guarded % (level, 0.999 if level == "stop_loss" else 1.001))) == []
-
-
 def test_equal_parts_that_prices_have_changed():
     """What one symbol has gained the other lacks when its turn comes, and nobody has asked for too much."""
     halves = "{long: {enter: !gt {lhs: volume, rhs: 1}, exit: !lt {lhs: volume, rhs: 1}}, sizing: %s}"
