@@ -5,6 +5,7 @@
 #pragma once
 
 #include "runtime/known_values.h"
+#include "snapshot/series_columns.h"
 
 namespace torvex {
 
@@ -19,7 +20,7 @@ public:
 
     std::span<const Snapshot> bars() const { return bars_; }
     std::span<const Series> series() const { return series_; }  // in the order of the symbols' texts
-    const SchemaPtr& columns() const { return columns_; }       // the overlay columns of all series together
+    const ColumnsPtr& columns() const { return columns_; }
     KnownValues& known() const { return *known_; }  // what runs over just these bars have worked out
 
 private:
@@ -27,7 +28,7 @@ private:
 
     std::span<const Snapshot> bars_;
     std::vector<Series> series_;
-    SchemaPtr columns_ = Schema::empty();
+    ColumnsPtr columns_;
     std::shared_ptr<KnownValues> known_ = std::make_shared<KnownValues>(bars_);
 };
 
