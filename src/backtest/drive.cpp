@@ -20,10 +20,6 @@ public:
     }
 
     void take(const BarsAhead& bars) {
-        if (quiet_bars_ > 0) {
-            --quiet_bars_;
-            return void(strategy_.update(bars));
-        }
         report(feed(strategy_, account_, bars.now(), symbol_bars_));
         take_rejections();
         book(account_.poll_fills());
@@ -36,7 +32,32 @@ public:
         const double equity = account_.equity();
         if (options_.trades && !report_.ruin_bar && equity <= 0.0) ruin();
         report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : equity);
-        pass_account(bars);
+    }
+
+    // Quiet bars behind one that was taken pass by together, as long as they do nothing but move prices. The last that is
+    // known is taken by itself, because a run may be asked for more at its end. Gives the next bar.
+    BarsAhead pass(const BarsAhead& bars, BarSource& source) {
+        const std::size_t known = bars.size() - std::min<std::size_t>(bars.size(), 2);
+        const std::size_t quiet = report_.ruin_bar ? 0 : std::min(strategy_.quiet_bars(), known);
+        const bool guards = options_.trades && quiet > 0 && strategy_.guards();
+        std::size_t passed = 0;
+        for (BarsAhead left = bars.next().first(quiet); !left.empty(); left = left.from(worth_.size())) {
+            worth_.clear();
+            account_.add_worth_after(guards ? left.first(1) : left, worth_);
+            if (worth_.empty()) break;
+            strategy_.pass(left.first(worth_.size()));
+            if (guards && strategy_.is_ready()) {
+                strategy_.trade(account_);
+                take_rejections();
+            }
+            report_.equity_curve.insert(report_.equity_curve.end(), worth_.begin(), worth_.end());
+            passed += worth_.size();
+        }
+        if (passed > 0) catch_up(bars[passed]);
+        for (; passed > 0; --passed) {
+            if (source.next().empty()) return {};
+        }
+        return source.next();
     }
 
     // Between two bars, on an account that has prices already.
@@ -77,16 +98,14 @@ public:
     }
 
 private:
-    // Bars on which nothing is asked for or reached pass the account by, but for the last: after that it is as if it had
-    // been fed all.
-    void pass_account(const BarsAhead& bars) {
-        const std::size_t quiet = report_.ruin_bar ? 0 : strategy_.quiet_bars();
-        for (std::size_t i = 1; i < quiet; ++i) {
-            const std::optional<double> equity = account_.equity_after(bars[i]);
-            if (!equity || *equity <= 0.0) return;
-            report_.equity_curve.push_back(*equity);
-            ++quiet_bars_;
-        }
+    // After the last of some quiet bars the account is as if it had been fed all. What guards a position was ordered on that
+    // bar already, and has to wait for the next.
+    void catch_up(const Snapshot& bar) {
+        std::vector<Fill> none;
+        bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account_.observe(symbol, atom); });
+        HalvedBars& halves = *account_.halved_bars();
+        halves.open_bar(symbol_bars_.of(bar), none);
+        halves.finish_bar({});
     }
 
     // Whether a strategy that does not trade is asked what it wants to be out of.
@@ -160,8 +179,8 @@ private:
     const DriveOptions& options_;
     PositionOwners* const owners_ = strategy_.owners();
     SymbolBars symbol_bars_;
-    bool has_bar_ = false;        // the strategy, on the current one
-    std::size_t quiet_bars_ = 0;  // to come, which pass the account by
+    bool has_bar_ = false;       // the strategy, on the current one
+    std::vector<double> worth_;  // after each of the quiet bars that are passing
     RunReport report_;
 };
 
@@ -192,7 +211,7 @@ std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar,
 RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const DriveOptions& options) {
     Run run(strategy, account, bars.size(), options);
     if (options.closeout.rebalances && bars.size() == 0) run.rebalance_at_once();
-    for (BarsAhead ahead = bars.next(); !ahead.empty(); ahead = bars.next()) {
+    for (BarsAhead ahead = bars.next(); !ahead.empty(); ahead = run.pass(ahead, bars)) {
         if (options.stop && options.stop->load(std::memory_order_relaxed)) throw Stopped("interrupted");
         run.take(ahead);
     }

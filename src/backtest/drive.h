@@ -24,16 +24,17 @@ public:
 
 class SnapshotSource final : public BarSource {
 public:
-    explicit SnapshotSource(std::span<const Snapshot> snapshots) : left_(snapshots) {}
+    explicit SnapshotSource(std::span<const Snapshot> snapshots)
+        : SnapshotSource(snapshots, BarsAhead::first_of(snapshots, kSlice)) {}
+
+    // The same for who has looked already how many of the first bars carry the same.
+    SnapshotSource(std::span<const Snapshot> snapshots, BarsAhead first) : left_(snapshots), ahead_(first) {}
 
     BarsAhead next() override {
-        if (ahead_.size() > 1) {
-            ahead_ = ahead_.next();
-        } else {
-            ahead_ = BarsAhead::first_of(left_, kSlice);
-        }
-        if (!left_.empty()) left_ = left_.subspan(1);
-        return ahead_;
+        if (left_.empty()) return {};
+        if (ahead_.empty()) ahead_ = BarsAhead::first_of(left_, kSlice);
+        left_ = left_.subspan(1);
+        return std::exchange(ahead_, ahead_.next());
     }
     std::size_t size() const override { return left_.size(); }
 

@@ -22,8 +22,13 @@ public:
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
 
-    // On how many of the bars behind the current one it surely submits nothing, as long as nothing fills.
+    // On how many of the bars behind the current one it surely submits nothing, as long as nothing fills, unless it guards
+    // what it holds: that is ordered anew on each bar. It may take several of them in at once.
     virtual std::size_t quiet_bars() const { return 0; }
+    virtual bool guards() const { return false; }
+    virtual void pass(BarsAhead quiet) {
+        for (; !quiet.empty(); quiet = quiet.next()) update(quiet);
+    }
 
     // Whether it places orders for a symbol, as far as it has met it.
     virtual bool trades(const Symbol&) const { return false; }

@@ -4,7 +4,9 @@
 
 namespace torvex {
 
-Market::Market(std::span<const Snapshot> bars) : bars_(bars) {
+Market::Market(std::span<const Snapshot> bars) : bars_(bars), ahead_(BarsAhead::first_of(bars, bars.size())) {
+    const bool are_even = ahead_.size() == bars.size() && bars.size() <= KnownValues::most_bars;
+    if (are_even) known_ = std::make_shared<KnownValues>(ahead_);
     // Most bars carry the same series in the same places as the bar before.
     std::span<const Snapshot::Entry> before;
     SeriesColumns columns;

@@ -21,7 +21,11 @@ public:
     std::span<const Snapshot> bars() const { return bars_; }
     std::span<const Series> series() const { return series_; }  // in the order of the symbols' texts
     const ColumnsPtr& columns() const { return columns_; }
-    KnownValues& known() const { return *known_; }  // what runs over just these bars have worked out
+
+    // The first of the bars, as far as all carry the same. Where that are all of them, runs leave each other here what they
+    // have worked out; else this is null.
+    const BarsAhead& ahead() const { return ahead_; }
+    KnownValues* known() const { return known_.get(); }
 
 private:
     void note(const Snapshot::Entry& entry);
@@ -29,7 +33,8 @@ private:
     std::span<const Snapshot> bars_;
     std::vector<Series> series_;
     ColumnsPtr columns_;
-    std::shared_ptr<KnownValues> known_ = std::make_shared<KnownValues>(bars_);
+    BarsAhead ahead_;
+    std::shared_ptr<KnownValues> known_;
 };
 
 }  // namespace torvex

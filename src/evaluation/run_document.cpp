@@ -82,9 +82,9 @@ Result<RunReport> run_document(const StrategyDocument& document, const Market& m
     Result<PaperWallet> account = settings.open(market);
     if (!account) return std::unexpected(std::move(account.error()));
     const Result<std::unique_ptr<Strategy>> strategy =
-        document.build(lent(*market.columns()), account->equity(), &market.known());
+        document.build(lent(*market.columns()), account->equity(), market.known());
     if (!strategy) return std::unexpected(strategy.error());
-    SnapshotSource bars(market.bars());
+    SnapshotSource bars(market.bars(), market.ahead());
     return drive(**strategy, bars, *account, {.stop = &stop});
 }
 

@@ -2,35 +2,47 @@
 
 #include <atomic>
 
-#include "snapshot/bars_ahead.h"
-
 namespace torvex {
 namespace {
 
 // For how many values there is room in all markets together: 32 MB.
 std::atomic<std::int64_t> room = 4'000'000;
 
-// An expression is worked out at once, and of more bars than these that could keep an interruption waiting.
-constexpr std::size_t kMostBars = 10'000;
-
 }  // namespace
 
+// What others need to know of a chain, without its windows.
 class KnownValues::Values {
 public:
-    Values(Chain computed, std::span<const Snapshot> bars)
-        : chain(std::move(computed)), bars_(bars), values_(bars.size()) {
+    Values(const Chain& chain, std::span<const Snapshot> bars, std::size_t expressions)
+        : shape(chain->shape()),
+          readiness(chain->readiness()),
+          waits_for(chain->add_waits(waits)),
+          expressions(expressions),
+          bars_(bars) {
+        room -= static_cast<std::int64_t>(bars.size());
+    }
+    ~Values() { room += static_cast<std::int64_t>(bars_.size()); }
+    Values(const Values&) = delete;
+
+    void work_out(Chain chain) {
+        values_.reserve(bars_.size());
         MaybeReal slice[kSlice];
-        for (std::size_t at = 0; at < bars.size(); at += kSlice) {
-            const std::size_t count = std::min(kSlice, bars.size() - at);
-            std::ranges::copy(chain->update_slice(bars.subspan(at, count), slice), &values_[at]);
+        for (std::span<const Snapshot> left = bars_; !left.empty();) {
+            const std::size_t count = std::min(kSlice, left.size());
+            const Slice<double> values = chain->update_slice(left.first(count), slice);
+            values_.insert(values_.end(), values.begin(), values.end());
+            left = left.subspan(count);
         }
     }
-    ~Values() { room += static_cast<std::int64_t>(values_.size()); }
 
     // From a bar on.
     const MaybeReal* from(const Snapshot& bar) const { return &values_[&bar - bars_.data()]; }
 
-    const Chain chain;  // which tells what it waits for
+    const Shape shape;
+    const Readiness readiness;
+    Waits waits;  // filled by the next
+    const SeriesSet waits_for;
+    const std::size_t expressions;
 
 private:
     std::span<const Snapshot> bars_;
@@ -39,8 +51,7 @@ private:
 
 class KnownValues::Reader final : public Cloned<Reader, Snapshot, double> {
 public:
-    explicit Reader(std::shared_ptr<const Values> known)
-        : Cloned(known->chain->shape()), known_(std::move(known)) {}
+    explicit Reader(std::shared_ptr<const Values> known) : Cloned(known->shape), known_(std::move(known)) {}
 
     MaybeReal update(const Snapshot& bar) override { return last_ = *known_->from(bar); }
     Slice<double> update_slice(std::span<const Snapshot> bars, MaybeReal*) override {
@@ -49,8 +60,15 @@ public:
         return {known_->from(bars.front()), bars.size()};
     }
     MaybeReal value() const override { return last_; }
-    Readiness readiness() const override { return known_->chain->readiness(); }
-    SeriesSet add_waits(Waits& waits) const override { return known_->chain->add_waits(waits); }
+    Readiness readiness() const override { return known_->readiness; }
+    SeriesSet add_waits(Waits& waits) const override {
+        const std::size_t first = waits.size();
+        for (Wait wait : known_->waits) {
+            wait.first += first;
+            waits.push_back(std::move(wait));
+        }
+        return known_->waits_for;
+    }
     void reset() override { last_ = {}; }
 
 private:
@@ -58,24 +76,24 @@ private:
     MaybeReal last_;
 };
 
-std::optional<KnownValues::Chain> KnownValues::find(const std::string& expression) const {
+std::optional<KnownValues::Known> KnownValues::find(const std::string& expression) const {
     const std::lock_guard lock(mutex_);
     const auto known = known_.find(expression);
-    return known == known_.end() ? std::nullopt : std::optional<Chain>(Reader(known->second));
+    if (known == known_.end()) return std::nullopt;
+    return Known{Reader(known->second), known->second->expressions};
 }
 
-KnownValues::Chain KnownValues::add(std::string expression, Chain chain) {
+KnownValues::Chain KnownValues::add(std::string expression, Chain chain, std::size_t expressions) {
     const Shape& shape = chain->shape();
     const bool reads_bars_alone = shape.reads_input && !shape.by_row && !shape.lags;
-    // A rule is not asked on bars that lack its series.
-    if (!reads_bars_alone || bars_.size() > kMostBars) return chain;
-    if (BarsAhead::first_of(bars_, bars_.size()).size() < bars_.size()) return chain;
-    const auto wanted = static_cast<std::int64_t>(bars_.size());
-    if ((room -= wanted) < 0) {
-        room += wanted;
-        return chain;
+    if (!reads_bars_alone) return chain;
+    const auto values = std::make_shared<Values>(chain, bars_, expressions);
+    if (room < 0) return chain;
+    try {
+        values->work_out(chain);
+    } catch (const std::exception&) {
+        return chain;  // the run meets the same on its bar
     }
-    auto values = std::make_shared<const Values>(std::move(chain), bars_);
     const std::lock_guard lock(mutex_);
     return Reader(known_.emplace(std::move(expression), std::move(values)).first->second);
 }

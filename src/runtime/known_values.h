@@ -1,5 +1,5 @@
 // What expressions give on each bar of a market. The runs of a search ask for the same averages again and again: the first
-// of them works each out, and the others read it.
+// of them works each out, and the others read it. There is room for some, and no run can tell whether it was among them.
 #pragma once
 
 #include <map>
@@ -7,6 +7,7 @@
 #include <string>
 
 #include "runtime/chain.h"
+#include "snapshot/bars_ahead.h"
 
 namespace torvex {
 
@@ -14,20 +15,27 @@ class KnownValues {
 public:
     using Chain = torvex::Chain<Snapshot, double>;
 
-    // The bars are lent. Whoever asks has to be fed them all, and no others.
-    explicit KnownValues(std::span<const Snapshot> bars) : bars_(bars) {}
+    // An expression is worked out at once, and of more bars than these that could keep an interruption waiting.
+    static constexpr std::size_t most_bars = 50'000;
 
-    // A chain that reads what is known of an expression, by its text.
-    std::optional<Chain> find(const std::string& expression) const;
+    // The bars are lent. Whoever asks has to be fed them all, and no others.
+    explicit KnownValues(const BarsAhead& bars) : bars_(bars) {}
+
+    // A chain that reads what is known of an expression, by its text, and of how many expressions that is made.
+    struct Known {
+        Chain chain;
+        std::size_t expressions;
+    };
+    std::optional<Known> find(const std::string& expression) const;
 
     // The same for one that is new. Where it can't be known ahead, or there is no more room, it stays as it is.
-    Chain add(std::string expression, Chain chain);
+    Chain add(std::string expression, Chain chain, std::size_t expressions);
 
 private:
     class Values;
     class Reader;
 
-    std::span<const Snapshot> bars_;
+    BarsAhead bars_;
     mutable std::mutex mutex_;
     std::map<std::string, std::shared_ptr<const Values>> known_;
 };

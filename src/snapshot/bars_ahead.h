@@ -15,7 +15,9 @@ public:
     static BarsAhead first_of(std::span<const Snapshot> bars, std::size_t most);
 
     const Snapshot& now() const { return front(); }
-    BarsAhead next() const { return BarsAhead(subspan(1)); }
+    BarsAhead next() const { return from(1); }
+    BarsAhead from(std::size_t place) const { return BarsAhead(subspan(place)); }
+    BarsAhead first(std::size_t count) const { return BarsAhead(span::first(count)); }
 
 private:
     explicit BarsAhead(std::span<const Snapshot> bars) : span(bars) {}

@@ -126,15 +126,14 @@ void Basket::trade(Wallet& account) {
     });
 }
 
+bool Basket::guards() const {
+    bool guards = false;
+    members_.each([&](const Symbol&, const ScoredSymbol& member) { guards |= member.guard(*member.position); });
+    return guards;
+}
+
 std::size_t Basket::quiet_bars() const {
-    bool is_guarded = false;
-    members_.each([&](const Symbol&, const ScoredSymbol& member) {
-        for (const Side side : kSides) {
-            const SideRules& rules = member.on(side);
-            is_guarded |= member.position->is_on(side) && (rules.stop || rules.target);
-        }
-    });
-    return is_guarded || is_due_ || !is_bar_of_rules() ? 0 : rebalance_.quiet_bars(kSlice);
+    return is_due_ || !is_bar_of_rules() ? 0 : rebalance_.quiet_bars(kSlice);
 }
 
 }  // namespace torvex

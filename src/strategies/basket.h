@@ -58,6 +58,7 @@ public:
 
     void trade(Wallet& account) override;
     std::size_t quiet_bars() const override;
+    bool guards() const override;
     bool is_ready() const override;
 
     static constexpr std::string_view kind = "basket", name = "BasketStrategy";

@@ -136,14 +136,21 @@ void Book::update(const Symbol& symbol, const Candle& price, bool is_bar) {
     reckon(is_bar);
 }
 
+void Book::pass(const Symbol& symbol, std::span<const double> closes) {
+    BookPosition& held = positions_[symbol];
+    for (const double close : closes) {
+        held.prev_close = close;
+        reckon(true);
+    }
+}
+
 void Book::reckon(bool is_bar) {
     // A position without units has no part in it, whatever its price: that may be no number.
-    const auto is_marked = [](const auto& entry) {
-        return entry.second.units != 0.0 && entry.second.prev_close;
+    const auto value = [](const auto& entry) {
+        const BookPosition& held = entry.second;
+        return held.units != 0.0 && held.prev_close ? held.units * *held.prev_close : 0.0;
     };
-    const auto value = [](const auto& entry) { return entry.second.units * *entry.second.prev_close; };
-    const double worth =
-        marked_sum(cash_, positions_ | std::views::filter(is_marked) | std::views::transform(value));
+    const double worth = marked_sum(cash_, positions_ | std::views::transform(value));
     if (!is_bar) return void(worth_ = worth);
     mark_equity(worth);
     trade_close_ = std::exchange(pending_trade_close_, std::nullopt);

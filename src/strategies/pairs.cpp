@@ -102,7 +102,7 @@ void Pairs::trade(Wallet& account) {
 std::size_t Pairs::quiet_bars() const {
     const Position &left = *left_position_, &right = *right_position_;
     const bool is_whole = left.is_long() == right.is_short() && left.is_short() == right.is_long();
-    return is_ready() && is_whole ? rebalance_.quiet_bars(TradeRules::quiet_bars(left)) : 0;
+    return is_ready() && is_whole && !guard(left) ? rebalance_.quiet_bars(TradeRules::quiet_bars(left)) : 0;
 }
 
 void Pairs::on_fill(const Fill& fill) {

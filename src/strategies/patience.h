@@ -28,6 +28,8 @@ public:
         bars_ = saturating_add(bars_, 1);
     }
     bool is_over() const { return seen_.empty() && bars_ >= most_; }
+    // After how many more bars it surely lasts.
+    std::uint64_t lasting_bars() const { return seen_.empty() && bars_ < most_ ? most_ - bars_ - 1 : 0; }
     std::uint64_t most_bars() const { return most_; }
 
     void clear();

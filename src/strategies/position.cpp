@@ -19,10 +19,12 @@ void Position::update(const Candle& bar) {
     peak = peak_running;
     trough = trough_running;
     // An infinite price is a missing one, and those are passed over.
-    const auto finite = [](double price) { return std::isfinite(price) ? price : std::nan(""); };
-    const double high = finite(bar.high), low = finite(bar.low);
-    peak_running = std::fmax(peak.value_or(high), high);
-    trough_running = std::fmin(trough.value_or(low), low);
+    const auto follow = [](std::optional<double>& running, double price, auto is_beyond) {
+        if (!running || std::isnan(*running)) running = std::isfinite(price) ? price : std::nan("");
+        if (std::isfinite(price) && is_beyond(price, *running)) running = price;
+    };
+    follow(peak_running, bar.high, std::greater());
+    follow(trough_running, bar.low, std::less());
 }
 
 Chain<Snapshot, double> entry_of(Joint<Position> position) {

@@ -2,6 +2,8 @@
 // of the bars ahead at once, which is much quicker than one by one.
 #pragma once
 
+#include <cstring>
+
 #include "runtime/chain.h"
 #include "snapshot/bars_ahead.h"
 
@@ -21,9 +23,16 @@ public:
     // On how many of the bars behind the current one a signal is known not to hold, up to a number of them.
     std::size_t quiet_bars(std::size_t most) const {
         if (known_ == 0) return 0;
-        const auto next = values_.begin() + place_ + 1, end = next + std::min(most, known_ - place_ - 1);
-        return std::ranges::find_if(next, end, [](MaybeBool value) { return value.value_or(false); }) - next;
+        most = std::min(most, known_ - place_ - 1);
+        // Searched byte by byte this would be a good part of a run.
+        const MaybeBool* next = values_.data() + place_ + 1;
+        const void* fires = std::memchr(next, std::bit_cast<unsigned char>(MaybeBool(true)), most);
+        return fires ? static_cast<const MaybeBool*>(fires) - next : most;
     }
+    // Takes in some of those bars at once, if it has been computed for them.
+    bool knows(std::size_t bars) const { return place_ + bars < known_; }
+    void pass(std::size_t bars) { place_ += bars; }
+
     Maybe<Out> value() const { return known_ > 0 ? values_[place_] : (*this)->value(); }
 
     void clear() {

@@ -26,8 +26,10 @@ public:
     void trade(Wallet& account) override;
     bool is_ready() const override { return patience_.is_over(); }
     std::size_t quiet_bars() const override {
-        return is_ready() ? rebalance.quiet_bars(TradeRules::quiet_bars(*position_)) : 0;
+        return is_ready() ? rebalance.quiet_bars(TradeRules::quiet_bars(*position_)) : patience_.lasting_bars();
     }
+    bool guards() const override { return guard(*position_); }
+    void pass(BarsAhead quiet) override;
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
     const SeriesSet& traded() const { return series; }

@@ -19,13 +19,15 @@ bool TradeRules::resize(Position& position, bool fires) const {
     return false;
 }
 
+bool TradeRules::guard(const Position& position) const {
+    return std::ranges::any_of(
+        kSides, [&](Side side) { return position.is_on(side) && (on(side).stop || on(side).target); });
+}
+
 std::size_t TradeRules::quiet_bars(const Position& position) const {
     std::size_t quiet = has_bar && !position.is_due ? kSlice : 0;
     for (const Side side : kSides) {
-        const SideRules& rules = on(side);
-        const bool is_held = position.is_on(side);
-        if (is_held && (rules.stop || rules.target)) return 0;
-        quiet = (is_held ? rules.exit : rules.enter).quiet_bars(quiet);
+        quiet = (position.is_on(side) ? on(side).exit : on(side).enter).quiet_bars(quiet);
     }
     return quiet;
 }

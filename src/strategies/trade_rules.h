@@ -95,8 +95,9 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
             }
         }
     }
-    // On how many of the bars behind the current one they surely ask for nothing, while a position stays as it is. What
-    // guards it is ordered on every bar.
+    // Whether a position has a level that closes it; and on how many of the bars behind the current one they surely ask for
+    // nothing else, while it stays as it is.
+    bool guard(const Position& position) const;
     std::size_t quiet_bars(const Position& position) const;
     // Whether a signal holds on a bar that counts.
     bool say(const Signal& signal) const { return has_bar && holds(signal); }

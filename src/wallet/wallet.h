@@ -90,9 +90,9 @@ public:
     // The same in two steps. An account whose orders rest elsewhere can't wait between them.
     virtual HalvedBars* halved_bars() { return nullptr; }
 
-    // What the account is worth after a bar that does nothing but move its prices. Nothing where the bar may do more: fill an
-    // order, or charge for what is held.
-    virtual std::optional<double> equity_after(const Snapshot& /*bar*/) const { return {}; }
+    // Adds what the account will be worth after each of the bars that come next, up to the first that may do more than move
+    // its prices: fill an order, charge for what is held, or leave nothing.
+    virtual void add_worth_after(std::span<const Snapshot> /*bars*/, std::vector<double>& /*worth*/) const {}
 
     // --- market orders ---
     virtual Submission set_position(const Units& target) = 0;

@@ -70,7 +70,6 @@ struct Account {
 
     std::uint64_t bar_number = 1;  // of the bar that is being fed, or that comes next; not saved
 
-    bool has_orders() const { return !pending.empty() || !protective.empty() || !limits.empty(); }
     double position(const Symbol& symbol) const;
     std::vector<Units> held() const;                                    // in the order of the symbols' texts
     double price(const Symbol& symbol, Mark mark = Mark::close) const;  // 0 for a symbol that was never fed

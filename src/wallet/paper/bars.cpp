@@ -14,6 +14,7 @@ struct Due {
 };
 
 void sort_by_turn(std::vector<Due>& queue) {
+    if (queue.size() < 2) return;  // to sort takes memory, whatever there is
     std::ranges::stable_sort(queue, {}, [](const Due& due) {
         const Execution& order = due.order;
         return Turn(order.held, order.target, order.id);
@@ -188,17 +189,33 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
     }
 }
 
-std::optional<double> PaperWallet::equity_after(const Snapshot& bar) const {
+void PaperWallet::add_worth_after(std::span<const Snapshot> bars, std::vector<double>& worth) const {
     const Account& account = desk_.account;
     const bool has_user = account.run && !account.run->others.empty();
-    if (account.has_orders() || account.funds < 0.0 || settings().maintenance_margin || has_user) return {};
-    bool is_all = true;
-    const double equity = desk_.equity_for(account.next_id, [&](const Symbol& symbol) {
-        const Candle* candle = bar.bar_of(symbol);
-        is_all &= candle && std::holds_alternative<NoCarry>(desk_.costs_of(symbol).carry);
-        return candle ? candle->close : 0.0;
-    });
-    return is_all ? std::optional(equity) : std::nullopt;
+    const bool has_entries = !account.pending.empty() || !account.limits.empty();
+    if (has_entries || account.funds < 0.0 || settings().maintenance_margin || has_user) return;
+    const auto pays_carry = [&](const auto& held) {
+        return !std::holds_alternative<NoCarry>(desk_.costs_of(held.first).carry);
+    };
+    if (std::ranges::any_of(account.positions, pays_carry)) return;
+    const auto is_closed = [&](const Snapshot& bar) {
+        return std::ranges::any_of(account.protective, [&](const auto& guarded) {
+            const auto& [symbol, legs] = guarded;
+            const Candle* candle = bar.bar_of(symbol);
+            return candle && fired(legs, *candle, desk_.guarded(symbol));
+        });
+    };
+    for (const Snapshot& bar : bars) {
+        if (is_closed(bar)) return;
+        bool is_all = true;
+        const double equity = desk_.equity_for(account.next_id, [&](const Symbol& symbol) {
+            const Candle* candle = bar.bar_of(symbol);
+            is_all &= candle && std::isfinite(candle->close);
+            return candle ? candle->close : 0.0;
+        });
+        if (!is_all || !(equity > 0.0)) return;
+        worth.push_back(equity);
+    }
 }
 
 std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {

@@ -40,7 +40,7 @@ public:
     HalvedBars* halved_bars() override { return this; }
     const HoldingCharges& open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) override;
     std::vector<Fill> finish_bar(std::span<GuardedPart> parts) override;
-    std::optional<double> equity_after(const Snapshot& bar) const override;
+    void add_worth_after(std::span<const Snapshot> bars, std::vector<double>& worth) const override;
 
     // --- submissions: paper/submissions.cpp ---
     Submission set_position(const Units& target) override;

@@ -226,4 +226,18 @@ std::vector<Snapshot> random_market(Dice& dice, std::size_t count) {
     return bars;
 }
 
+std::vector<Snapshot> even_market(Dice& dice, std::size_t count) {
+    std::vector<Snapshot> even;
+    for (Snapshot& bar : random_market(dice, count)) {
+        const auto is_whole = [](const Snapshot::Entry& entry) {
+            return entry.atom.candle && std::isfinite(entry.atom.candle->close);
+        };
+        if (bar.size() < 2 || !std::ranges::all_of(bar.entries(), is_whole)) continue;
+        const Timestamp time{3'600'000 * static_cast<std::int64_t>(even.size())};
+        for (Snapshot::Entry& entry : bar.own_entries()) entry.atom.time = time;
+        even.push_back(std::move(bar));
+    }
+    return even;
+}
+
 }  // namespace torvex

@@ -55,13 +55,14 @@ struct Told {
 };
 
 // One part of a run, on an account that is given.
+template <class Source = SnapshotSource>
 Result<ResumableRun::Part> run_part(const StrategyDocument& document, std::span<const Snapshot> bars,
                                     PaperWallet& account, const RunState* resumed,
                                     const Closeout& closeout = {}, bool trades = true) {
     const Market market(bars);
     Result<ResumableRun> run = ResumableRun::create(blueprint_of(document), market, resumed);
     if (!run) return std::unexpected(run.error());
-    SnapshotSource source(bars);
+    Source source(bars);
     return std::move(*run).drive(account, source, {.trades = trades, .closeout = closeout});
 }
 
@@ -70,7 +71,7 @@ TEST(ResumableRun, TradesLikeTheWholeRunHoweverItIsCut) {
     for (std::uint64_t seed = 0; seed < 2000 && wrong < 10; ++seed) {
         Dice dice(seed);
         const RandomDocument random = random_document(dice);
-        const std::vector<Snapshot> bars = random_market(dice, 120);
+        const std::vector<Snapshot> bars = (seed % 2 ? even_market : random_market)(dice, 120);
         const PaperWallet opened = random_account(dice);
 
         PaperWallet account = opened;
@@ -103,6 +104,38 @@ TEST(ResumableRun, TradesLikeTheWholeRunHoweverItIsCut) {
                           << (there == parts.lines.end() ? parts.state : *there) << "\nin place of\n"
                           << (there == parts.lines.end() ? whole.state : *here);
         }
+    }
+    EXPECT_GT(fills, 10'000u);
+}
+
+// Bars as a real account gives them: of each nothing is known before it comes.
+class OneByOne final : public BarSource {
+public:
+    explicit OneByOne(std::span<const Snapshot> bars) : bars_(bars) {}
+    BarsAhead next() override {
+        const BarsAhead bars = bars_.next();
+        return bars.empty() ? bars : bars.now();
+    }
+    std::size_t size() const override { return bars_.size(); }
+
+private:
+    SnapshotSource bars_;
+};
+
+TEST(ResumableRun, TradesAlikeWhateverIsKnownOfTheBarsAhead) {
+    std::size_t fills = 0;
+    for (std::uint64_t seed = 0; seed < 2000; ++seed) {
+        Dice dice(seed);
+        const RandomDocument random = random_document(dice);
+        const std::vector<Snapshot> bars = even_market(dice, 300);
+        const Closeout closeout{.flattens = dice.one_in(4), .rebalances = dice.one_in(4)};
+        PaperWallet account = random_account(dice), other = account;
+        Told ahead, one_by_one;
+        ahead.add(*run_part(random.document, bars, account, nullptr, closeout));
+        one_by_one.add(*run_part<OneByOne>(random.document, bars, other, nullptr, closeout));
+        ASSERT_EQ(ahead.lines, one_by_one.lines) << "seed " << seed << "\n" << random.text;
+        ASSERT_EQ(ahead.state, one_by_one.state) << "seed " << seed << "\n" << random.text;
+        fills += account.orders().size();
     }
     EXPECT_GT(fills, 10'000u);
 }

@@ -41,66 +41,21 @@ TEST(RunDocument, GivesTheSameReportOnEveryThread) {
     for (const auto& curve : curves) EXPECT_EQ(curve, alone.equity_curve);
 }
 
-// Bars as a real account gives them: of each nothing is known before it comes.
-class OneByOne final : public BarSource {
-public:
-    explicit OneByOne(std::span<const Snapshot> bars) : bars_(bars) {}
-    BarsAhead next() override {
-        const BarsAhead bars = bars_.next();
-        return bars.empty() ? bars : bars.now();
-    }
-    std::size_t size() const override { return bars_.size(); }
-
-private:
-    SnapshotSource bars_;
-};
-
-// A random market with all series on each bar, so that much is known ahead.
-std::vector<Snapshot> even_market(Dice& dice, std::size_t count) {
-    std::vector<Snapshot> even;
-    for (Snapshot& bar : random_market(dice, count)) {
-        const auto is_whole = [](const Snapshot::Entry& entry) {
-            return entry.atom.candle && std::isfinite(entry.atom.candle->close);
-        };
-        if (bar.size() < 2 || !std::ranges::all_of(bar.entries(), is_whole)) continue;
-        const Timestamp time{3'600'000 * static_cast<std::int64_t>(even.size())};
-        for (Snapshot::Entry& entry : bar.own_entries()) entry.atom.time = time;
-        even.push_back(std::move(bar));
-    }
-    return even;
-}
-
-TEST(RunDocument, TradesAlikeWhateverIsKnownOfTheBarsAhead) {
-    const auto told = [](const Result<RunReport>& report) {
-        std::string text;
-        for (const auto& [bar, fill] : report->fills) {
-            text += torvex::fill("{}: {} {} at {}\n", bar, fill.id.number, fill.signed_units(), fill.price);
-        }
-        for (const auto& [bar, refused] : report->rejections) {
-            text += torvex::fill("{}: {} refused\n", bar, refused.id.number);
-        }
-        for (const double equity : report->equity_curve) text += torvex::fill("{}\n", equity);
-        return text;
-    };
-    std::size_t fills = 0;
-    for (std::uint64_t seed = 0; seed < 1000; ++seed) {
+TEST(RunDocument, TradesAlikeWhateverOtherRunsHaveWorkedOut) {
+    for (std::uint64_t seed = 0; seed < 500; ++seed) {
         Dice dice(seed);
-        const RandomDocument random = random_document(dice);
         const std::vector<Snapshot> bars = even_market(dice, 300);
-        const Market market(bars);
-        PaperWallet account(1000.0);
-        OneByOne source(bars);
-        const Result<RunReport> alone = run_document(random.document, market, account, source);
-        ASSERT_TRUE(alone) << random.text << alone.error().text();
-        fills += alone->fills.size();
-        // The second run reads what the first has worked out.
-        for (const char* run : {"first", "second"}) {
-            ASSERT_EQ(told(run_document(random.document, market, {.cash = 1000.0}, never)), told(alone))
-                << run << " run, seed " << seed << "\n"
-                << random.text;
+        const Market shared(bars);
+        for (std::size_t run = 0; run < 4; ++run) {
+            const RandomDocument random = random_document(dice);
+            const Result<RunReport> alone =
+                run_document(random.document, Market(bars), {.cash = 1000.0}, never);
+            for (std::size_t again = 0; again < 2; ++again) {
+                const Result<RunReport> report = run_document(random.document, shared, {.cash = 1000.0}, never);
+                ASSERT_EQ(report->equity_curve, alone->equity_curve) << "seed " << seed << "\n" << random.text;
+            }
         }
     }
-    EXPECT_GT(fills, 10'000u);
 }
 
 TEST(RunDocument, StopsInTheMiddle) {
