@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "base/parallel.h"
-#include "evaluation/resumable_run.h"
+#include "evaluation/own_account.h"
 #include "evaluation/run_document.h"
 #include "market.h"
 #include "montecarlo/reordered_market.h"
@@ -22,11 +22,8 @@ void run_in_parts(const StrategyDocument& document, std::span<const Snapshot> ba
     std::optional<RunState> state;
     const std::size_t length = bars.size() / parts;
     for (std::size_t from = 0; from < bars.size(); from += length) {
-        const Market market(bars.subspan(from, length));
-        PaperWallet account(10'000.0);
-        SnapshotSource source(market.bars());
-        ResumableRun run = *ResumableRun::create(blueprint_of(document), market, state ? &*state : nullptr);
-        state = std::move(run).drive(account, source)->state;
+        const OwnAccountRun run{.cash = 10'000.0, .resumed = state ? &*state : nullptr};
+        state = run_on_own_account(document, bars.subspan(from, length), run)->state;
     }
 }
 

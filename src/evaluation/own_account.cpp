@@ -6,17 +6,18 @@ namespace torvex {
 
 Result<ResumableRun::Part> run_on_own_account(const StrategyDocument& document, std::span<const Snapshot> bars,
                                               const OwnAccountRun& run) {
-    Result<PaperWallet> account = PaperWallet::create(run.cash, {});
-    if (!account) return std::unexpected(account.error());
-    for (const auto& [symbol, costs] : run.costs) account->set_costs_for(symbol, costs);
+    PaperWallet account(run.cash);
+    for (const auto& [symbol, costs] : run.costs) account.set_costs_for(symbol, costs);
+    Blueprint blueprint = blueprint_of(document);
+    blueprint.trades.clear();  // the bars may lack any
 
     const auto drive = [&](std::span<const Snapshot> part, const RunState* resumed,
                            const DriveOptions& options) -> Result<ResumableRun::Part> {
         const Market market(part);
-        Result<ResumableRun> next = ResumableRun::create(blueprint_of(document), market, resumed);
+        Result<ResumableRun> next = ResumableRun::create(blueprint, market, resumed);
         if (!next) return std::unexpected(next.error());
         SnapshotSource source(part);
-        return std::move(*next).drive(*account, source, options);
+        return std::move(*next).drive(account, source, options);
     };
     const std::size_t warm_up = std::min(run.warm_up, bars.size());
     if (warm_up == 0) return drive(bars, run.resumed, {.closeout = run.closeout});

@@ -125,6 +125,7 @@ BUILD = "PortfolioSpec::build: "
     "document, fault",
     [
         ("children: []", BUILD + "`children:` must have at least one entry"),
+        ("children:", "invalid type: null, expected a sequence"),
         ("{children: [{name: x}]}", "missing field `strategy`"),
         ("{children: [{name: 5, strategy: !buy_and_hold {root: A}}]}", "invalid type: integer `5`, expected a string"),
         ("{children: [{strategy: {children: []}}]}", "unknown field `children`, expected one of `long`, `short`,"),

@@ -246,6 +246,20 @@ ABOVE, BELOW = (f"!{sign} {{lhs: !close {{source: !pick {{symbol: A}}}}, rhs: 10
 def test_documents_as_lists_of_their_fields(kind, listed, written):
     report = load_spec(listed, kind=kind).run(PaperWallet(1000.0), BARS)
     assert outcome(report) == outcome(load_spec(written).run(PaperWallet(1000.0), BARS)) and report.fills
+    assert check_spec(listed, kind=kind).built
+
+
+@pytest.mark.parametrize(
+    "kind, listed, written",
+    [
+        ("pairs", "[A, !param B, ~, ~, ~, ~, [!param E]]", "{left: A, right: !param B, long_spread: {enter: !param E}}"),
+        ("multi", "[!param LONG, ~, !add {lhs: !param X, rhs: 2}]", "{long: !param LONG, sizing: !add {lhs: !param X, rhs: 2}}"),
+        ("portfolio", "[[[!param N, ~, {root: !param S}]]]", "{children: [{name: !param N, strategy: {root: !param S}}]}"),
+    ],
+)
+def test_what_is_open_in_lists(kind, listed, written):
+    of_list, of_fields = ([(hole.name, hole.used) for hole in check_spec(text, kind=kind).holes] for text in (listed, written))
+    assert of_list == of_fields != []
 
 
 @pytest.mark.parametrize(
@@ -261,8 +275,9 @@ def test_documents_as_lists_of_their_fields(kind, listed, written):
     ],
 )
 def test_lists_that_are_no_documents(kind, document, fault):
-    with raises(SpecError, fault):
-        load_spec(document, kind=kind)
+    for read in (load_spec, check_spec):
+        with raises(SpecError, fault):
+            read(document, kind=kind)
 
 
 # --- refusals ---

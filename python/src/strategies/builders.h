@@ -18,11 +18,14 @@ namespace torvex::python {
 // Each builds its strategy for an account that opens with this equity, and refuses one that opens with nothing. It tells
 // the kind that a document of it has, and the symbols that the bars of a run have to carry; a universe stops the run by
 // itself on a bar that lacks one of its own.
+//
+// Their rules begin as `TradeRules()`, not as `{}`: GCC 12 would destroy those twice where there is no memory for what
+// comes after them.
 
 // A `Strategy`. A preset runs on any account.
 struct SingleAssetBuilder {
     Symbol symbol;
-    SingleAssetRules rules{};
+    SingleAssetRules rules = SingleAssetRules();
     bool is_preset = false;
     std::string fed_until{};  // the last date that a signal of its rules was fed before
 
@@ -33,7 +36,7 @@ struct SingleAssetBuilder {
 
 struct PairsBuilder {
     Symbol left, right;
-    TradeRules rules{};
+    TradeRules rules = TradeRules();
     Signal rebalance = constant_signal(false);
 
     static constexpr auto kind = DocumentKind::pairs;

@@ -54,6 +54,10 @@ Result<FieldValue> read_nodes(const Reader& reader, const WrittenField&, const J
 Result<FieldValue> read_records(const Reader& reader, const WrittenField& field, const Json& written) {
     return list<RecordPtr>(written, [&](const Json& item) { return reader.record(*field.record, item); });
 }
+Result<FieldValue> read_children(const Reader& reader, const WrittenField& field, const Json& written) {
+    if (written.is_null()) return refuse(invalid_type(written, "a sequence"));
+    return read_records(reader, field, written);
+}
 
 Result<FieldValue> whole_number(const Json& written, std::uint64_t least, std::string_view expected) {
     if (written.unsigned_integer() && *written.unsigned_integer() >= least) return written;
@@ -167,7 +171,7 @@ constexpr FieldTypeRow kRows[] = {
      [](const WrittenField& field) { return list_of(defined(field.record->definition)); }},
     {FieldType::strategy, "strategy", read_strategy, Demand::table, "",
      [](const WrittenField&) { return defined("strategy"); }},
-    {FieldType::children, "children", read_records, Demand::list, "", children_schema},
+    {FieldType::children, "children", read_children, Demand::list, "", children_schema},
     {FieldType::child_strategy, "strategy", read_strategy, Demand::table, "",
      [](const WrittenField&) -> Json {
          return Json::Object{{"type", "object"}, {"minProperties", 1}};

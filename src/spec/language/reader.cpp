@@ -279,13 +279,14 @@ Result<RecordPtr> Reader::record(const RecordRow& row, const Json& value) const 
 }
 Result<RecordPtr> Reader::record(const RecordRow& row, const Json& value, std::string_view expected) const {
     if (open(value, Demand::table)) return std::make_shared<const Record>(row, std::vector<FieldValue>(), true);
-    if (row.takes_list && value.list() && !holes_) return listed(row, *value.list());
+    if (row.takes_list && value.list()) return listed(row, *value.list());
     return with_fields<Record>(row, row.fields, value, expected);
 }
 
 // The last fields may be left out.
 Result<RecordPtr> Reader::listed(const RecordRow& row, const Json::List& items) const {
     std::vector<FieldValue> values;
+    bool has_stand_in = false;
     for (const WrittenField& field : row.fields) {
         const std::size_t place = values.size();
         const bool is_written = place < items.size();
@@ -296,9 +297,10 @@ Result<RecordPtr> Reader::listed(const RecordRow& row, const Json::List& items) 
                 invalid_length(place, fill("struct {} with {} elements", row.name, row.fields.size())));
         }
         values.push_back(std::move(*read));
+        has_stand_in |= holes_ && is_written && hole_in(items[place]);
     }
     if (items.size() > values.size()) return refuse(invalid_length(items.size(), "fewer elements in array"));
-    return std::make_shared<const Record>(row, std::move(values));
+    return std::make_shared<const Record>(row, std::move(values), has_stand_in);
 }
 
 // Tells the first fault in the order of the keys, and only then what is missing, in the order of the fields.

@@ -12,8 +12,9 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
     const std::string place = fill("parsing {} strategy: ", kind_name(kind));
     Result<Json> document = bind_params(with_default_roots(loaded, kind), params);
     if (!document) return within("loading strategy: ", std::move(document));
-    if (kind == DocumentKind::basket && loaded.is_null()) {
-        return within(place, Result<RecordPtr>(refuse(invalid_type(loaded, "struct BasketStrategySpec"))));
+    if (kind != DocumentKind::single && loaded.is_null()) {
+        const std::string expected = fill("struct {}", row_of(kind).fields.name);
+        return within(place, Result<RecordPtr>(refuse(invalid_type(loaded, expected))));
     }
     Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));

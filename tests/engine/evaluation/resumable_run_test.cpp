@@ -178,9 +178,8 @@ TEST(ResumableRun, TradesTheSameBesideBarsOfOtherSymbols) {
             is_own.push_back(true);
         }
         const auto run = [&](std::span<const Snapshot> taken) {
-            PaperWallet account = wallet_with(1000.0);
             Told told;
-            const auto part = run_part(random.document, taken, account, nullptr);
+            const auto part = run_on_own_account(random.document, taken, {.cash = 1000.0});
             if (!part) return told.lines.push_back(part.error().text()), told;
             told.add(*part);
             fills += part->report.fills.size();
@@ -256,8 +255,8 @@ TEST(ResumableRun, GoesOnWithoutAColumnThatEarlierPartsHad) {
     std::optional<RunState> state;
     std::string orders;
     for (const auto& [price, columns] : {std::pair(100.0, both), {100.0, both}, {80.0, one}, {80.0, one}}) {
-        PaperWallet account(1000);
-        const auto part = run_part(trend, bar_with(price, columns), account, state ? &*state : nullptr);
+        const OwnAccountRun run{.cash = 1000, .resumed = state ? &*state : nullptr};
+        const auto part = run_on_own_account(trend, bar_with(price, columns), run);
         ASSERT_TRUE(part) << part.error().text();
         for (const BarFill& fill : part->report.fills) orders += told({fill.fill}) + "; ";
         state = part->state;
@@ -312,33 +311,55 @@ TEST(OwnAccount, TradesAsOneThatIsGiven) {
         Dice dice(seed);
         const RandomDocument random = random_document(dice);
         const std::vector<Snapshot> bars = random_market(dice, 120);
-        const std::size_t warm_up = dice.below(60), rest = dice.below(60);
         const TradingCosts costs{.commission = PercentageCommission{0.001}};
-        Closeout closeout{.flattens = dice.one_in(2)};
-        if (!closeout.flattens) closeout.targets = {{btc, 1.5}};
-
         PaperWallet account = wallet_with(1000.0);
         account.set_costs_for(btc, costs);
-        const auto warmed =
-            run_part(random.document, std::span(bars).first(warm_up), account, nullptr, {}, false);
-        ASSERT_TRUE(warmed) << random.text << warmed.error().text();
-        const auto expected = run_part(random.document, std::span(bars).subspan(warm_up, rest), account,
-                                       &warmed->state, closeout);
-        ASSERT_TRUE(expected) << random.text << expected.error().text();
-        const OwnAccountRun run{
-            .cash = 1000.0, .costs = {{btc, costs}}, .warm_up = warm_up, .closeout = closeout};
-        const auto found = run_on_own_account(random.document, std::span(bars).first(warm_up + rest), run);
-        ASSERT_TRUE(found) << random.text << found.error().text();
+        const auto given = [&](std::span<const Snapshot> part, const RunState* resumed,
+                               const Closeout& closeout, bool trades = true) {
+            auto run = run_part(random.document, part, account, resumed, closeout, trades);
+            EXPECT_TRUE(run) << random.text << run.error().text();
+            return std::move(*run);
+        };
+        const auto before = given(std::span(bars).first(40), nullptr, {}).state;
+        const std::span<const Snapshot> all = std::span(bars).subspan(40, dice.below(80));
+        const std::size_t warm_up = dice.one_in(3) ? 0 : dice.below(100),
+                          warmed = std::min(warm_up, all.size());
+        Closeout closeout{.flattens = dice.one_in(3)};
+        if (!closeout.flattens) closeout = {.rebalances = dice.one_in(2), .targets = {{btc, 1.5}}};
 
         Told one, other;
-        one.add(*expected);
+        const RunState state = warmed > 0 ? given(all.first(warmed), &before, {}, false).state : before;
+        one.add(given(all.subspan(warmed), &state, closeout));
+        const OwnAccountRun run{.cash = 5.0,  // the state has the run's own
+                                .costs = {{btc, {}}, {btc, costs}},
+                                .warm_up = warm_up,
+                                .resumed = &before,
+                                .closeout = closeout};
+        const auto found = run_on_own_account(random.document, all, run);
+        ASSERT_TRUE(found) << random.text << found.error().text();
         other.add(*found);
-        EXPECT_EQ(one.lines, other.lines) << random.text;
-        EXPECT_EQ(one.state, other.state) << random.text;
-        EXPECT_EQ(found->state.bars_seen, warm_up + rest);
+        ASSERT_EQ(one.lines, other.lines) << random.text;
+        ASSERT_EQ(one.state, other.state) << random.text;
+        EXPECT_EQ(found->state.bars_seen, 40 + all.size());
         fills += found->report.fills.size();
     }
     EXPECT_GT(fills, 60);
+}
+
+TEST(OwnAccount, TakesBarsThatLackWhatIsTraded) {
+    const StrategyDocument holds =
+        *StrategyDocument::read(document("!buy_and_hold {root: BTC}"), DocumentKind::single, {});
+    const auto none = run_on_own_account(holds, {}, {.cash = 1000.0});
+    ASSERT_TRUE(none) << none.error().text();
+    EXPECT_EQ(none->report.initial_equity, 1000.0);
+    EXPECT_EQ(none->state.bars_seen, 0);
+    std::vector<Snapshot> others(3);
+    for (Snapshot& bar : others) bar.push(eth, {}, {flat(10), {}, {}});
+    for (const std::size_t warm_up : {0, 2}) {
+        const auto run = run_on_own_account(holds, others, {.cash = 1000.0, .warm_up = warm_up});
+        ASSERT_TRUE(run) << run.error().text();
+        EXPECT_EQ(run->report.equity_curve.size(), 3 - warm_up);
+    }
 }
 
 }  // namespace
