@@ -163,22 +163,23 @@ def test_columns_that_differ_from_symbol_to_symbol():
         run(document.format("halted", "BTC"), both)
 
 
-IN_HALTS = "{enter: !get halted, exit: !not {source: !get halted}}"
-IF_KNOWN = "{enter: !has_column basis}"
+IN_HALTS = "{enter: !get {key: halted}, exit: !not {get: {key: halted}}}"
+IF_KNOWN = "{enter: !has_column {name: basis}}"
+IN_HALTS_OF_BTC = f"{{root: BTC, long: {IN_HALTS}}}"
 
 
 @pytest.mark.parametrize(
     "document, in_one, in_parts",
     [
-        (f"{{root: BTC, long: {IN_HALTS}}}", 40, 1),
+        (IN_HALTS_OF_BTC, 40, 1),
         (f"{{root: BTC, long: {IF_KNOWN}}}", 0, 0),
         (f"{{root: ETH, long: {IF_KNOWN}}}", 1, 1),
         (f"{{universe: !any_of [BTC, SOL], long: {IN_HALTS}}}", 40, 1),
         (f"{{universe: !any_of [BTC, SOL], long: {IF_KNOWN}}}", 0, 0),
         (f"{{universe: !any_of [BTC, ETH], long: {IF_KNOWN}}}", 1, 1),
-        ("{left: BTC, right: SOL, enter: !has_column basis}", 0, 0),
-        ("{left: BTC, right: ETH, enter: !has_column basis}", 2, 2),
-        (f"{{children: [{{strategy: {{root: BTC, long: {IN_HALTS}}}}}, {{strategy: {{root: SOL, long: {IF_KNOWN}}}}}]}}", 40, 1),
+        ("{left: BTC, right: SOL, enter: !has_column {name: basis}}", 0, 0),
+        ("{left: BTC, right: ETH, enter: !has_column {name: basis}}", 2, 2),
+        (f"{{children: [{{strategy: {IN_HALTS_OF_BTC}}}, {{strategy: {{root: SOL, long: {IF_KNOWN}}}}}]}}", 40, 1),
     ],
 )
 def test_a_rule_goes_by_the_columns_of_its_own_series(document, in_one, in_parts):

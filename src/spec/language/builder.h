@@ -15,7 +15,7 @@ class ShadowRun;
 // What expressions are built against, beside the bars that they will be fed.
 struct BuildContext {
     ColumnsPtr columns = std::make_shared<const SeriesColumns>();
-    Json root = {};                      // the document's series; null for the only one with a price
+    Json root = {};  // the document's series; null for the only one with a price
 
     // What a document trades that has no root; and its kind, "pairs", where nothing else takes the place of one.
     SeriesSet traded = {};
