@@ -73,13 +73,19 @@ Doubts stranded(const EndedRun& run) {
     return {};
 }
 
-// Costs alone make a purchase a little smaller. One that wants more than the whole account is not short of cash.
+// Costs alone make a purchase a little smaller. One that wants more than the whole account is not short of cash. And
+// equal parts for all are as they should be: one runs short of what another has gained.
 Doubts short_of_cash(const EndedRun& run) {
-    constexpr double small = 0.9, whole = 1.5;
+    constexpr double small = 0.9, whole = 1.5, equal_parts = 1.1;
     std::size_t purchases = 0, cut = 0;
+    double largest = 0.0;  // purchase, as a share of the account
+    std::set<Symbol> wanted;
     for (const auto& [bar, fill] : run.report.fills) {
         if (fill.side != Side::buy) continue;
-        if (fill.requested_units * fill.price > whole * run.report.equity_curve[bar]) return {};
+        const double share = fill.requested_units * fill.price / run.report.equity_curve[bar];
+        if (share > whole) return {};
+        largest = std::max(largest, share);
+        wanted.insert(fill.symbol);
         ++purchases;
         cut += fill.fill_ratio() < small;
     }
@@ -90,10 +96,11 @@ Doubts short_of_cash(const EndedRun& run) {
         const auto [last, is_first] = asked.emplace(rejection.symbol, bar);
         const bool is_new = is_first || bar > last->second + 1;
         last->second = bar;
+        wanted.insert(rejection.symbol);
         purchases += is_new;
         cut += is_new;
     }
-    if (3 * cut <= purchases) return {};
+    if (3 * cut <= purchases || largest * static_cast<double>(wanted.size()) <= equal_parts) return {};
     return {fill(
         "the cash was short for {} of {} purchases: the order of the symbols' names decides who gets it. A smaller "
         "size leaves some for all, such as 0.1 for ten symbols",

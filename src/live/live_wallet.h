@@ -104,10 +104,12 @@ private:
     Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
     Answer<void> trade(const Claim& claim, std::optional<OrderId> ends_guards);
     Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
+    static std::unexpected<LiveError> below_least(const Symbol& symbol);
     bool exceeds_target(const Symbol& symbol) const;  // because an order has failed, or not traded to its end
 
     // --- wishes: wishes.cpp ---
     Submission ask(const Symbol& symbol, Side side, Size size);
+    Answer<void> check_entry(const Symbol& symbol, const Wish& wish) const;
     void remember(const Symbol& symbol, Wish wish);
     bool leaves(const Symbol& symbol, const Wish& wish) const;
     SymbolTable<Wish> take_due(bool has_spoken);

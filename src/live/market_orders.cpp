@@ -59,6 +59,10 @@ Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, doub
     return {};
 }
 
+std::unexpected<LiveError> LiveWallet::below_least(const Symbol& symbol) {
+    return decode_error(fill("an order of {} is below what its venue trades", symbol.str()));
+}
+
 bool LiveWallet::exceeds_target(const Symbol& symbol) const {
     const double* target = targets_.find(symbol);
     if (!target) return false;
@@ -139,7 +143,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
         guards->drop([&](OrderId guard) { return guard <= last; });
     }
     keep_guarded(*flow_, symbol);
-    if (is_refused) return decode_error(fill("an order of {} is below what its venue trades", symbol.str()));
+    if (is_refused) return below_least(symbol);
     return {};
 }
 

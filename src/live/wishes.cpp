@@ -41,9 +41,25 @@ Submission LiveWallet::ask(const Symbol& symbol, Side side, Size size) {
     }
     state().wishes.erase(symbol);
     if (is_settled_next(symbol)) return wish.id;
+    if (gathering_ && !wish.is_fitted && size.number != 0.0 && is_flat(flow_->own(symbol))) {
+        if (traits_.is_spot && toward(side, size.number) < 0.0)
+            return refuse(wish.id, symbol, OrderKind::market, WalletError::unsupported);
+        if (const Answer<void> checked = check_entry(symbol, wish); !checked)
+            return fail(wish.id, symbol, OrderKind::market, checked.error());
+    }
     SymbolTable<Wish> alone;
     (gathering_ ? state().wishes : alone)[symbol] = wish;
     return gathering_ ? wish.id : send(alone);
+}
+
+// Who wants two things together wants neither where one of them can't be had: what is known of that is said before anything
+// goes out.
+Answer<void> LiveWallet::check_entry(const Symbol& symbol, const Wish& wish) const {
+    const Answer<InstrumentGrid> grid = venue().grid(symbol);
+    if (!grid) return grid.error().sense == Sense::refused ? std::unexpected(grid.error()) : Answer<void>();
+    const double price = flow_->price_of(symbol), units = std::fabs(units_of(wish.size, symbol, price));
+    if (price > 0.0 && grid->is_too_small(grid->lots(units), price)) return below_least(symbol);
+    return {};
 }
 
 // Whether a wish only makes the position smaller.

@@ -56,16 +56,20 @@ bool Pairs::is_to_close(Side spread) const {
 
 void Pairs::hold(Wallet& account, Side spread, double size, bool is_forced) const {
     const auto set = [&](const Symbol& symbol, Side side) {
-        if (is_forced && !forced_.covers(symbol)) return;
-        account.set(symbol, side, Size::value_fraction(0.5 * size));
+        return (is_forced && !forced_.covers(symbol)) ||
+               account.set(symbol, side, Size::value_fraction(0.5 * size)).has_value();
     };
-    set(left_, spread);
-    set(right_, other(spread));
+    const bool has_left = set(left_, spread), has_right = set(right_, other(spread));
+    if (has_left && has_right) return;
+    // Half a pair is a bet that nobody has asked for. A real account has sent nothing yet.
+    account.stay_out(left_, spread);
+    account.stay_out(right_, other(spread));
 }
 
 void Pairs::trade(Wallet& account) {
     const MaybeReal size = sizing.value();
     if (!size) return;
+    const bool lacks_leg = std::exchange(lacks_leg_, {}).has_value();
     const auto end_positions = [&] {
         left_position_->end();
         right_position_->end();
@@ -93,6 +97,11 @@ void Pairs::trade(Wallet& account) {
         return end_positions();
     }
     if (left_position_->is_ending || right_position_->is_ending) return;
+    if (lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size)) {
+        account.close(left_);
+        account.close(right_);
+        return end_positions();
+    }
     const bool is_due = say(rebalance_);
     for (const Side spread : kSides) {
         if (is_held(spread) && (is_due || forced_.is_set())) hold(account, spread, *size, !is_due);
@@ -103,6 +112,11 @@ std::size_t Pairs::quiet_bars() const {
     const Position &left = *left_position_, &right = *right_position_;
     const bool is_whole = left.is_long() == right.is_short() && left.is_short() == right.is_long();
     return is_ready() && is_whole && !guard(left) ? rebalance_.quiet_bars(TradeRules::quiet_bars(left)) : 0;
+}
+
+// A paper account refuses only what its owner can't carry, and trades the other leg all the same.
+void Pairs::on_reject(const Rejection& rejection) {
+    if (rejection.error == WalletError::venue_failure && trades(rejection.symbol)) lacks_leg_ = true;
 }
 
 void Pairs::on_fill(const Fill& fill) {

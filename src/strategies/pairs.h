@@ -27,6 +27,7 @@ public:
     bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
     void on_fill(const Fill& fill) override;
+    void on_reject(const Rejection& rejection) override;
     const SeriesSet& traded() const { return series; }
 
     static constexpr std::string_view kind = "pairs";
@@ -37,7 +38,7 @@ public:
             std::tuple{part("spread", &Pairs::spread_)}, levels(part), size(),
             std::tuple{part("rebalance", &Pairs::rebalance_), part("left_position", &Pairs::left_position_),
                        part("right_position", &Pairs::right_position_), part("book", &Pairs::book_),
-                       state("bars_seen", &Pairs::patience_)});
+                       part_as_built("lacks_leg", &Pairs::lacks_leg_), state("bars_seen", &Pairs::patience_)});
     }
 
 private:
@@ -50,6 +51,7 @@ private:
     Joint<Position> left_position_, right_position_;
     std::vector<SymbolBar> symbol_bars_;  // of the two legs, kept from bar to bar
     Patience patience_;
+    std::optional<bool> lacks_leg_;  // which a venue has refused, and the other may have traded
 };
 
 }  // namespace torvex

@@ -81,7 +81,7 @@ def test_odd_bars(snapshots, text):
         lambda: each.run(PaperWallet(1000.0), snapshots),
         lambda: run(snapshots=snapshots),
         lambda: t.load_spec(DOCUMENT).warm_up(PaperWallet(1000.0), snapshots),
-        lambda: t.optimize(DOCUMENT, snapshots, grid=[{}]),
+        lambda: t.optimize(DOCUMENT, snapshots, grid=[{}], bars_per_year=1252),
     ]
     for call in calls:
         (told,) = warned(call)
@@ -316,6 +316,18 @@ def test_outcomes_that_mislead(size, tin, text):
     assert text in told
 
 
+def test_equal_parts_that_prices_have_changed():
+    """What one symbol has gained the other lacks when its turn comes, and nobody has asked for too much."""
+    halves = "{long: {enter: !gt {lhs: volume, rhs: 1}, exit: !lt {lhs: volume, rhs: 1}}, sizing: %s}"
+    days = [
+        {"GOLD": Candle(*[10.0 + day] * 4, 2), "TIN": Candle(*[5.0] * 4, 2 * (day % 2))}  # held, and traded by turns
+        for day in range(100)
+    ]
+    assert warned(lambda: run(halves % 0.5, days)) == []
+    (told,) = warned(lambda: run(halves % 0.8, days))
+    assert "the cash was short" in told
+
+
 def test_a_frame_with_a_worthless_row():
     (told,) = warned(lambda: t.buy_and_hold("GOLD").run(PaperWallet(1000.0), priced(0, 200)))
     assert "a row has a close of 0" in told
@@ -377,10 +389,23 @@ def test_series_that_no_bar_carries():
 
 def test_bars_of_another_year():
     """Hourly and monthly bars are judged as if each were a day."""
-    (told,) = warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), bars()))
-    assert "a year has about 1252 of these bars, by their times, and is reckoned to have 252" in told
+    for call in (
+        lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), bars()),
+        lambda: t.optimize(DOCUMENT, bars(), grid=[{}]),
+    ):
+        (told,) = warned(call)
+        assert "a year has about 1252 of these bars, by their times, and is reckoned to have 252" in told
     for snapshots, year in ((bars(), 1252), (bars(), 1500), (UNTIMED, 252)):
         assert warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), snapshots, bars_per_year=year)) == []
+
+
+def test_minutes_of_a_single_day():
+    """An exchange is closed at night, which they do not show. That they are no days, they do."""
+    minutes = bars([TIMES[0] + 60_000 * row for row in range(len(FRAME))])
+    judge = t.load_spec(DOCUMENT).evaluate
+    assert warned(lambda: judge(PaperWallet(1000.0), minutes, bars_per_year=252 * 390)) == []
+    (told,) = warned(lambda: judge(PaperWallet(1000.0), minutes))
+    assert "a year has about 525960 of these bars" in told
 
 
 def test_a_universe_whose_names_do_not_match():

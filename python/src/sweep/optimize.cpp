@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "evaluation/year_doubts.h"
 #include "python/src/feed/input.h"
 #include "python/src/spec/documents.h"
 #include "python/src/sweep/sweep_classes.h"
@@ -154,6 +155,7 @@ Ref optimize(Arguments& arguments) {
     if (is_panel) streams = read_panel(asked.get<"panel">());
     std::optional<Smoothing> smoothing = read_smoothing(asked);
     if (!is_panel) streams.bars.push_back(snapshots_from_sequence(asked.get<"snapshots">()));
+    if (!streams.bars.empty()) warn_each(doubts_about_year(streams.bars.front(), asked.get<"bars_per_year">()));
     const Params params = params_of(asked.get<"params">());
     read_keyword("params", expect_no_axes(params));
     WrittenText written = written_text(asked.get<"text">(), asked.get<"base_dir">(), asked.get<"imports">(),

@@ -46,6 +46,7 @@ public:
     // An error in the venue's words, or nothing.
     const char* add(Order order) {
         const double position = positions[order.symbol];
+        if (order.symbol == refused) return "not allowed to trade this instrument";
         if (order.units < 1e-9) return "the size is too small";
         if (is_spot && order.side == Side::sell && order.units > position - reserved(order.symbol) + 1e-9) {
             return "insufficient coins";
@@ -150,6 +151,7 @@ public:
     std::vector<Order> orders;
     std::vector<Execution> executions;
     bool has_children = false;
+    std::optional<Symbol> refused{};  // to everybody
     std::uint64_t last_nonce = 0;
     std::string iso_now() const { return iso_time(now); }
 

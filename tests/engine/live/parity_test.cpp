@@ -3,6 +3,7 @@
 #include "backtest/drive.h"
 #include "portfolio/portfolio.h"
 #include "strategies/multi_asset.h"
+#include "strategies/pairs.h"
 #include "strategies/rules.h"
 #include "strategies/single_asset.h"
 
@@ -296,6 +297,48 @@ TEST_P(Parity, OfWhatWasNotTraded) {
     EXPECT_EQ(refused_on(0, {}), 1) << "below the venue's least amount";
     EXPECT_EQ(refused_on(0, {}), 0);
     EXPECT_EQ(refused_on(1, {.flattens = true}), 1) << "which did not get through";
+}
+
+// Half a pair is a bet that nobody has asked for.
+TEST_P(Parity, OfAPairThatLacksALeg) {
+    const bool is_spot = GetParam().is_spot;  // where nothing is sold short
+    struct Case {
+        double price;                               // of the right leg
+        const char* refused;                        // by the venue
+        std::array<std::size_t, 2> sent, rejected;  // on each bar
+    };
+    const Case cases[] = {
+        {100, "", {2, 0}, {0, 0}},
+        {1e9, "", {0, 0}, {2, 0}},       // of which the venue trades no such small part
+        {100, "gone", {0, 0}, {2, 0}},   // the instrument
+        {100, "right", {1, 1}, {1, 0}},  // what has traded by then is left again
+        {100, "left", {1, 1}, {1, 0}},
+    };
+    for (const auto& [price, refused, sent, rejected] : cases) {
+        SCOPED_TRACE(fill("{} {}", price, refused));
+        Marketplace market(GetParam());
+        market.exchange.parts = 0;
+        const Symbol left = market.symbol(0), right = market.symbol(1);
+        market.exchange.prices[right] = price;
+        Snapshot bar;
+        for (const auto& [symbol, candle] : market.bars()) bar.push(symbol, {}, {candle, {}, {}});
+        if (*refused == 'g') market.exchange.delist(right);
+        if (*refused == 'l') market.exchange.refused = left;
+        if (*refused == 'r') market.exchange.refused = right;
+        TradeRules rules;
+        rules.longs().enter = signal("10");
+        rules.sizing = source({0.1});
+        const Joint<Book> book(Book(100'000));
+        Pairs strategy({left, book}, {right, book}, constant_source(0), rules);
+        LiveWallet account = market.open();
+        account.begin_run({});
+        for (const std::size_t day : {0, 1}) {
+            const std::size_t before = market.exchange.orders.size();
+            const RunReport report = run(strategy, {&bar, 1}, account);
+            EXPECT_EQ(market.exchange.orders.size() - before, is_spot ? 0 : sent[day]);
+            EXPECT_EQ(report.rejections.size(), is_spot ? 2 - 2 * day : rejected[day]);
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Venues, Parity, testing::ValuesIn(venues()),

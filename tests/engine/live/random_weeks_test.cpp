@@ -1,4 +1,4 @@
-// Weeks of portfolios on real accounts, with a new process each day that goes on from what the last one saved. Where
+// Weeks of strategies on real accounts, with a new process each day that goes on from what the last one saved. Where
 // nothing goes wrong they trade as on paper. Where anything can, nothing is bought twice, forgotten or left unguarded.
 #include "accounts.h"
 #include "backtest/drive.h"
@@ -6,6 +6,8 @@
 #include "indicators/makers.h"
 #include "indicators/series_of.h"
 #include "portfolio/portfolio.h"
+#include "strategies/basket.h"
+#include "strategies/pairs.h"
 #include "strategies/rules.h"
 #include "strategies/scope.h"
 #include "strategies/single_asset.h"
@@ -15,14 +17,106 @@ namespace {
 
 constexpr std::size_t kDays = 40;
 
+// --- strategies whose signals are drawn once and for all ---
+
+using Built = std::unique_ptr<Strategy>;
+
+Signal drawn(Dice& dice, double probability) {
+    std::string bars;
+    for (std::size_t day = 0; day < kDays; ++day) bars += dice.chance(probability) ? '1' : '0';
+    return signal(bars);
+}
+
+// Stops that follow the price. On spot venues a target can't hold the same coins as well, and is only watched.
+void guard(SideRules& rules, Side side, const Marketplace& market, const Symbol& symbol, Dice& dice) {
+    const auto times = [&](double right) {
+        return over(make::mul(), close_of(symbol), constant_source(right));
+    };
+    rules.stop = times(1 - toward(side, dice.real(0.02, 0.05)));
+    if (!market.venue.is_spot && dice.chance(0.5))
+        rules.target = times(1 + toward(side, dice.real(0.03, 0.05)));
+}
+
+// Two children on one coin, two on another.
+Built portfolio(const Marketplace& market, std::uint64_t seed) {
+    Dice dice(seed);
+    Children children;
+    for (const std::size_t coin : {0, 0, 1, 1}) {
+        const Scope scope{market.symbol(coin), Joint(Book(25'000))};
+        SingleAssetRules rules;
+        const Side side = !market.venue.is_spot && coin == 1 && dice.chance(0.5) ? Side::sell : Side::buy;
+        rules.on(side).enter = drawn(dice, 0.3);
+        rules.on(side).exit = drawn(dice, 0.1);
+        guard(rules.on(side), side, market, scope.symbol, dice);
+        rules.sizing = constant_source(dice.real(0.1, 0.3));
+        children.emplace_back(
+            fill("{}", children.size()),
+            std::make_unique<SingleAsset>(scope.symbol, std::move(rules), scope.book, scope.position));
+    }
+    return std::make_unique<Portfolio>(Joint(Book(100'000)), std::move(children), Portfolio::Setup());
+}
+
+// The user holds the first coin, and no venue has both sides of one.
+Built single(const Marketplace& market, std::uint64_t seed) {
+    Dice dice(seed);
+    const Scope scope{market.symbol(1), Joint(Book(100'000))};
+    SingleAssetRules rules;
+    for (const Side side : kSides) {
+        if (side == Side::sell && market.venue.is_spot) continue;
+        rules.on(side).enter = drawn(dice, 0.2);
+        rules.on(side).exit = drawn(dice, 0.1);
+        guard(rules.on(side), side, market, scope.symbol, dice);
+    }
+    rules.rebalance = drawn(dice, 0.1);
+    rules.sizing = constant_source(dice.real(0.1, 0.8));
+    return std::make_unique<SingleAsset>(scope.symbol, std::move(rules), scope.book, scope.position);
+}
+
+Built basket(const Marketplace& market, std::uint64_t seed) {
+    const auto rules_of = [&market, seed](const Scope& scope) {
+        std::uint64_t number = 0;
+        while (market.symbol(number) != scope.symbol) ++number;
+        Dice dice(seed * 3 + number);
+        std::vector<MaybeReal> scores;
+        for (std::size_t day = 0; day < kDays; ++day) scores.push_back(dice.real(0, 1));
+        BasketRules rules;
+        rules.score = source(scores);
+        rules.sizing = constant_source(0.3);
+        guard(rules.longs(), Side::buy, market, scope.symbol, dice);
+        return rules;
+    };
+    const Selection best = Selection::top_bottom(2, 0, Selection::everything());
+    return std::make_unique<Basket>(
+        Joint(Book(100'000)),
+        Basket::Setup{
+            .rules = rules_of, .selection = best, .rebalance = over<Snapshot>(make::every(1 + seed % 3))});
+}
+
+Built pair(const Marketplace& market, std::uint64_t seed) {
+    Dice dice(seed);
+    TradeRules rules;
+    for (const Side side : kSides) {
+        rules.on(side).enter = drawn(dice, 0.2);
+        rules.on(side).exit = drawn(dice, 0.15);
+    }
+    rules.sizing = constant_source(dice.real(0.1, 0.8));
+    const Joint<Book> book(Book(100'000));
+    return std::make_unique<Pairs>(Scope{market.symbol(1), book}, Scope{market.symbol(2), book},
+                                   constant_source(0), std::move(rules), drawn(dice, 0.1));
+}
+
+using Build = Built(const Marketplace& market, std::uint64_t seed);
+
+// --- their weeks ---
+
 struct SavedDay {
     Json strategy, account;
 };
 
 class Weeks {
 public:
-    Weeks(const Venue& venue, std::uint64_t seed, double faults)
-        : market_(venue, seed), dice_(seed), seed_(seed), faults_(faults) {
+    Weeks(const Venue& venue, Build* build, std::uint64_t seed, double faults)
+        : market_(venue, seed), build_(build), dice_(seed), seed_(seed), faults_(faults) {
         market_.exchange.fee_rate = 0;
         market_.exchange.trade_as_user(market_.symbol(0), 3);
         market_.network.pass(60'000);
@@ -30,13 +124,13 @@ public:
     }
 
     void live_through(std::size_t days) {
-        Portfolio on_paper = strategy();
+        const Built on_paper = build_(market_, seed_);
         for (std::size_t day = 0; day < days; ++day) {
             SCOPED_TRACE(day);
             const Snapshot bar = next_bar();
             if (faults_ == 0) {
                 SnapshotSource bars({&bar, 1});
-                note(drive(on_paper, bars, paper_), day, told_on_paper_);
+                note(drive(*on_paper, bars, paper_), day, told_on_paper_);
             }
             const bool is_quiet = faults_ == 0 || day % 4 == 0;  // the first has nothing to go on from
             for (bool is_done = false; !is_done;) {
@@ -71,38 +165,6 @@ public:
     }
 
 private:
-    // Two children on one coin, two on another, all with stops that follow the price.
-    Portfolio strategy() const {
-        Dice dice(seed_);
-        Children children;
-        for (const std::size_t coin : {0, 0, 1, 1}) {
-            const Scope scope{market_.symbol(coin), Joint(Book(25'000))};
-            const auto script = [&](double probability) {
-                std::string bars;
-                for (std::size_t day = 0; day < kDays; ++day) bars += dice.chance(probability) ? '1' : '0';
-                return signal(bars);
-            };
-            const auto times = [](Source left, double right) {
-                return over(make::mul(), std::move(left), constant_source(right));
-            };
-            SingleAssetRules rules;
-            const bool is_short = !market_.venue.is_spot && coin == 1 && dice.chance(0.5);
-            SideRules& side = is_short ? rules.shorts() : rules.longs();
-            side.enter = script(0.3);
-            side.exit = script(0.1);
-            const double way = is_short ? -1 : 1;
-            side.stop = times(close_of(scope.symbol), 1 - way * dice.real(0.02, 0.05));
-            // On spot venues both can't hold the same coins, and the target is only watched.
-            if (!market_.venue.is_spot && dice.chance(0.5))
-                side.target = times(close_of(scope.symbol), 1 + way * dice.real(0.03, 0.05));
-            rules.sizing = constant_source(dice.real(0.1, 0.3));
-            children.emplace_back(
-                fill("{}", children.size()),
-                std::make_unique<SingleAsset>(scope.symbol, std::move(rules), scope.book, scope.position));
-        }
-        return Portfolio(Joint(Book(100'000)), std::move(children), {});
-    }
-
     // The market passes through each level on its way.
     Snapshot next_bar() {
         Exchange& exchange = market_.exchange;
@@ -112,7 +174,9 @@ private:
             double close = std::clamp(open * dice_.real(0.95, 1.053), 50.0, 200.0);
             // Venues round levels to ticks, and the market passes both or none.
             const auto is_near = [&](const Exchange::Order& order) {
-                return order.is_open && order.symbol == symbol && std::fabs(order.price - close) < 0.01;
+                return order.is_open && order.symbol == symbol &&
+                       std::fmin(std::fabs(order.price - close),
+                                 std::fabs(order.take_profit.value_or(0) - close)) < 0.01;
             };
             while (std::ranges::any_of(exchange.orders, is_near)) close += 0.01;
             std::vector<double> levels{close};
@@ -130,30 +194,37 @@ private:
             const Candle candle{open, std::max(open, close), std::min(open, close), close, 1};
             bar.push(symbol, {}, {candle, {}, {}});
         }
-        market_.network.pass(86'400'000);
+        // What was under way arrives in a restless market, and the night is quiet.
+        market_.network.pass(60'000);
+        market_.network.faults = 0;
+        market_.network.pass(86'340'000);
         return bar;
     }
 
     // One process. Tells whether it has come to its end.
     bool run(const Snapshot& bar, std::size_t day, bool is_quiet) {
-        Portfolio strategy = this->strategy();
+        const Built strategy = build_(market_, seed_);
         LiveWallet account = market_.open();
         try {
             if (saved_) {
-                EXPECT_TRUE(strategy.load_state(saved_->strategy));
+                EXPECT_TRUE(strategy->load_state(saved_->strategy));
                 EXPECT_TRUE(account.restore_state(saved_->account));
             }
-            account.begin_run(strategy.owned_positions());
+            account.begin_run(strategy->owned_positions());
             SnapshotSource bars({&bar, 1});
-            const RunReport report = drive(strategy, bars, account);
-            saved_ = {*parse_json(strategy.save_state().write()),
+            const RunReport report = drive(*strategy, bars, account);
+            saved_ = {*parse_json(strategy->save_state().write()),
                       *parse_json(account.snapshot_state().write())};
             note(report, day, told_);
         } catch (const Killed&) {
             ++killed_;
             return false;
         }
-        if (is_quiet) check(account);
+        if (is_quiet) {
+            std::map<Symbol, Owned> owned =
+                strategy->owners() ? owned_by_children() : owned_by(strategy->owned_positions());
+            check(account, owned);
+        }
         account.end_run();
         return true;
     }
@@ -163,28 +234,66 @@ private:
         double units, price;
     };
     void note(const RunReport& report, std::size_t day, std::vector<Trade>& told) const {
-        for (const auto& [child, bar, order, crossed] : report.attribution->fills) {
-            if (order.units < 1) continue;  // what a sibling can't sell
+        const auto add = [&](std::size_t owner, const Fill& order) {
+            if (order.units < 1) return;  // what a sibling can't sell
             // What is ordered on one bar is told by the next on paper.
             const bool is_next = &told == &told_on_paper_ && order.kind == OrderKind::market;
-            told.push_back({day - is_next, child, order.signed_units(), order.price});
+            told.push_back({day - is_next, owner, order.signed_units(), order.price});
+        };
+        if (report.attribution) {
+            for (const ChildFill& fill : report.attribution->fills) add(fill.child, fill.fill);
+        } else {
+            for (const BarFill& fill : report.fills) {
+                std::size_t number = 0;
+                while (market_.symbol(number) != fill.fill.symbol) ++number;
+                add(number, fill.fill);
+            }
         }
     }
 
-    void check(const LiveWallet& account) {
+    struct Owned {
+        double units = 0, guarded = 0;
+    };
+    std::map<Symbol, Owned> owned_by_children() const {
         const Json& clearing = saved_->strategy["inner"];
         std::vector<Ledger> ledgers;
         std::vector<SymbolTable<ExitLevels>> levels;
         Ledger unclaimed;
-        ASSERT_TRUE(load(clearing["ledgers"], ledgers) && load(clearing["protective"], levels) &&
+        EXPECT_TRUE(load(clearing["ledgers"], ledgers) && load(clearing["protective"], levels) &&
                     load(clearing["unclaimed"], unclaimed));
+        std::map<Symbol, Owned> owned;
         for (const auto& [symbol, price] : market_.exchange.prices) {
-            double held = unclaimed.position(symbol), guarded = 0, resting = 0;
+            owned[symbol].units = unclaimed.position(symbol);
             for (std::size_t row = 0; row < ledgers.size(); ++row) {
                 const double own = ledgers[row].position(symbol);
-                held += own;
-                if (levels[row].find(symbol)) guarded += std::fabs(own);
+                owned[symbol].units += own;
+                if (levels[row].find(symbol)) owned[symbol].guarded += std::fabs(own);
             }
+        }
+        return owned;
+    }
+    // Whoever has no children sets a stop on the day after his entry.
+    std::map<Symbol, Owned> owned_by(const std::vector<Units>& positions) const {
+        std::map<Symbol, Owned> owned;
+        for (const auto& [symbol, units] : positions) {
+            owned[symbol] = {units, build_ == pair ? 0 : std::fabs(units)};
+        }
+        return owned;
+    }
+    bool has_grown_today(const Symbol& symbol) const {
+        const Exchange& exchange = market_.exchange;
+        return std::ranges::any_of(exchange.executions, [&](const Exchange::Execution& fill) {
+            const Exchange::Order& order = exchange.orders[fill.order];
+            return fill.symbol == symbol && fill.time > exchange.now - 3'600'000 && !order.client_id.empty() &&
+                   order.kind == OrderKind::market && !order.reduces &&
+                   !(exchange.is_spot && order.side == Side::sell);
+        });
+    }
+
+    void check(const LiveWallet& account, std::map<Symbol, Owned>& all) {
+        for (const auto& [symbol, price] : market_.exchange.prices) {
+            const auto [held, guarded] = all[symbol];
+            double resting = 0;
             for (const Exchange::Order& order : market_.exchange.orders) {
                 const bool is_leg = order.kind == OrderKind::stop || order.kind == OrderKind::take_profit;
                 if (order.is_open && is_leg && order.symbol == symbol)
@@ -193,12 +302,15 @@ private:
             const double owned = market_.exchange.owned_by_clients(symbol);
             ASSERT_NEAR(held, account.position(symbol).units, 1e-6) << symbol.str();
             ASSERT_NEAR(held, owned, 0.05) << symbol.str();
-            ASSERT_NEAR(resting, guarded, 0.1) << symbol.str();
+            if (build_ == portfolio || !has_grown_today(symbol)) {
+                ASSERT_NEAR(resting, guarded, 0.1) << symbol.str();
+            }
             ASSERT_NEAR(market_.exchange.positions[symbol] - owned, market_.exchange.users[symbol], 1e-6);
         }
     }
 
     Marketplace market_;
+    Build* build_;
     Dice dice_;
     std::uint64_t seed_;
     double faults_;
@@ -208,32 +320,58 @@ private:
     std::size_t killed_ = 0;
 };
 
-class RandomWeeks : public testing::TestWithParam<Venue> {};
+struct Shape {
+    const char* name;
+    Build* build;
+    std::uint64_t lives;
+    std::size_t stopped, killed;  // at least so often
+};
+constexpr Shape kShapes[] = {{"portfolio", portfolio, 12, 50, 20},
+                             {"single", single, 4, 5, 4},
+                             {"basket", basket, 4, 10, 4},
+                             {"pair", pair, 4, 0, 4}};
 
-TEST_P(RandomWeeks, GoAsOnPaper) {
-    std::size_t stopped = 0;
-    for (std::uint64_t seed = 0; seed < 12; ++seed) {
-        SCOPED_TRACE(seed);
-        Weeks weeks(GetParam(), seed, 0);
-        ASSERT_NO_FATAL_FAILURE(weeks.live_through(kDays));
-        stopped += weeks.stopped();
+struct Case {
+    Venue venue;
+    Shape shape;
+};
+// Where nothing is sold short there are no pairs.
+std::vector<Case> cases() {
+    std::vector<Case> cases;
+    for (const Venue& venue : venues()) {
+        for (const Shape& shape : kShapes) {
+            if (!venue.is_spot || shape.build != pair) cases.push_back({venue, shape});
+        }
     }
-    EXPECT_GT(stopped, 50);
+    return cases;
 }
+void PrintTo(const Case& row, std::ostream* out) { *out << row.venue.name << " " << row.shape.name; }
+
+class RandomWeeks : public testing::TestWithParam<Case> {
+protected:
+    // Gives how often something has happened in all of them.
+    std::size_t live(double faults, std::size_t (Weeks::*count)() const) {
+        std::size_t counted = 0;
+        for (std::uint64_t seed = 0; seed < GetParam().shape.lives; ++seed) {
+            SCOPED_TRACE(seed);
+            Weeks weeks(GetParam().venue, GetParam().shape.build, seed, faults);
+            weeks.live_through(kDays);
+            if (HasFatalFailure()) break;
+            counted += (weeks.*count)();
+        }
+        return counted;
+    }
+};
+
+TEST_P(RandomWeeks, GoAsOnPaper) { EXPECT_GE(live(0, &Weeks::stopped), GetParam().shape.stopped); }
 
 TEST_P(RandomWeeks, LeaveNothingForgottenOrUnguarded) {
-    std::size_t killed = 0;
-    for (std::uint64_t seed = 0; seed < 11; ++seed) {
-        SCOPED_TRACE(seed);
-        Weeks weeks(GetParam(), seed, 0.1);
-        ASSERT_NO_FATAL_FAILURE(weeks.live_through(kDays));
-        killed += weeks.killed();
-    }
-    EXPECT_GT(killed, 20);
+    EXPECT_GE(live(0.1, &Weeks::killed), GetParam().shape.killed);
 }
 
-INSTANTIATE_TEST_SUITE_P(Venues, RandomWeeks, testing::ValuesIn(venues()),
-                         [](const auto& venue) { return venue.param.name; });
+INSTANTIATE_TEST_SUITE_P(Venues, RandomWeeks, testing::ValuesIn(cases()), [](const auto& row) {
+    return fill("{}_{}", row.param.venue.name, row.param.shape.name);
+});
 
 }  // namespace
 }  // namespace torvex
