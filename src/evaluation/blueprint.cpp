@@ -6,7 +6,7 @@ Blueprint blueprint_of(const StrategyDocument& document) {
     return {.word = "document",
             .kind = document.kind(),
             .trades = document.trades(),
-            .build = [&](const SchemaPtr& columns, double equity) { return document.build(columns, equity); }};
+            .build = [&](const ColumnsPtr& columns, double equity) { return document.build(columns, equity); }};
 }
 
 }  // namespace torvex

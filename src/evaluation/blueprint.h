@@ -10,7 +10,7 @@ namespace torvex {
 
 // It lends what it was made of.
 struct Blueprint {
-    using Build = std::function<Result<std::unique_ptr<Strategy>>(const SchemaPtr& columns, double equity)>;
+    using Build = std::function<Result<std::unique_ptr<Strategy>>(const ColumnsPtr& columns, double equity)>;
 
     std::string_view word;  // for messages: "document"
     DocumentKind kind;

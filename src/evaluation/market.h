@@ -5,6 +5,7 @@
 #pragma once
 
 #include "runtime/known_values.h"
+#include "snapshot/series_columns.h"
 
 namespace torvex {
 
@@ -19,7 +20,7 @@ public:
 
     std::span<const Snapshot> bars() const { return bars_; }
     std::span<const Series> series() const { return series_; }  // in the order of the symbols' texts
-    const SchemaPtr& columns() const { return columns_; }       // the overlay columns of all series together
+    const ColumnsPtr& columns() const { return columns_; }
 
     // The first of the bars, as far as all carry the same. Where that are all of them, runs leave each other here what they
     // have worked out; else this is null.
@@ -31,7 +32,7 @@ private:
 
     std::span<const Snapshot> bars_;
     std::vector<Series> series_;
-    SchemaPtr columns_ = Schema::empty();
+    ColumnsPtr columns_;
     BarsAhead ahead_;
     std::shared_ptr<KnownValues> known_;
 };

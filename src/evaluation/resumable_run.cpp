@@ -24,28 +24,16 @@ std::unexpected<Refusal> refuse_state(std::string reason) {
 // part is built for them.
 constexpr std::string_view kColumns = "columns";
 
-Json with_columns(const Json& strategy, const Schema& columns) {
-    if (columns.size() == 0) return strategy;
-    Json::List saved;
-    for (const Schema::Column& column : columns.columns()) {
-        saved.push_back(Json::List{column.key, type_name(column.type)});
-    }
+Json with_columns(const Json& strategy, const SeriesColumns& columns) {
+    if (columns.of()->size() == 0) return strategy;
     Json::Object object = *strategy.object();
-    object.emplace(kColumns, std::move(saved));
+    object.emplace(kColumns, columns.save());
     return object;
 }
 
-SchemaPtr with_saved_columns(const Schema& own, const Json& strategy) {
-    SchemaBuilder columns;
-    for (const Schema::Column& column : own.columns()) columns.add_found(column.key, column.type);
-    std::vector<std::array<std::string, 2>> saved;
-    (void)load(strategy[kColumns], saved);
-    for (const auto& [key, name] : saved) {
-        for (const OverlayType type : {OverlayType::Real, OverlayType::Bool, OverlayType::Str}) {
-            if (name == type_name(type)) columns.add_found(key, type);
-        }
-    }
-    return std::move(columns).finish();
+ColumnsPtr with_saved_columns(SeriesColumns columns, const Json& strategy) {
+    columns.add_saved(strategy[kColumns]);
+    return std::make_shared<const SeriesColumns>(std::move(columns));
 }
 
 // ----------------------------------------------------------------------------------------------------------

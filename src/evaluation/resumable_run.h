@@ -36,7 +36,7 @@ private:
     Blueprint blueprint_;
     const Market& market_;
     const RunState* resumed_;
-    SchemaPtr columns_;
+    ColumnsPtr columns_;
     std::unique_ptr<Strategy> strategy_;  // of the first part, once its account is known
 };
 

@@ -171,8 +171,8 @@ void Portfolio::close_out(bool was_flattened) {
     if (was_flattened) deliver(clearing_.close_out(), true);
     clearing_.told_to_hold = {};
     for (const auto& [symbol, units] : clearing_.unclaimed.held()) clearing_.told_to_hold[symbol] = units;
-    std::ranges::fill(clearing_.moved, 0.0);  // the last bar tells of it now
     if (attribution_.equity.empty()) return;
+    std::ranges::fill(clearing_.moved, 0.0);  // the last bar tells of it now
     const auto children = static_cast<std::ptrdiff_t>(children_.size());
     auto last = attribution_.equity.end() - children;
     for (const Ledger& ledger : clearing_.ledgers) *last++ = ledger.equity(clearing_.marks);

@@ -31,9 +31,10 @@ Result<OverlayDocument> OverlayDocument::read(const Json& document, std::string_
 
 Result<std::vector<OverlayColumns::Column>> OverlayDocument::build(const SchemaPtr& schema,
                                                                    const Json& root) const {
+    const auto known = std::make_shared<const SeriesColumns>(schema);
     std::vector<OverlayColumns::Column> columns;
     for (const auto& [name, expression] : columns_) {
-        Result<AnyChain> chain = Builder({.schema = schema, .root = root}).expression(*expression);
+        Result<AnyChain> chain = Builder({.columns = known, .root = root}).expression(*expression);
         if (!chain) return within_column(name, origin_, std::move(chain));
         columns.push_back({name, Adapter(std::move(*chain))});
     }

@@ -147,15 +147,56 @@ def test_columns_that_differ_from_symbol_to_symbol():
     bars = [
         {
             "BTC": Atom(bar([close]), columns(rate=float(close), halted=False)),
-            "ETH": Atom(bar([close]), columns(basis=float(close), halted=0.0)),
+            "ETH": Atom(bar([close]), columns(basis=float(close), halted=float(close))),
         }
         for close in CLOSES
     ]
     document = "{{root: BTC, long: {{enter: !gt {{lhs: !get {{key: {}, source: !pick {{symbol: {}}}}}, rhs: 110}}}}}}"
-    rate, basis = (run(document.format(*column), bars) for column in (("rate", "BTC"), ("basis", "ETH")))
-    assert outcome(rate) == outcome(basis) and rate.fills
+    read = (("rate", "BTC"), ("basis", "ETH"), ("halted", "ETH"))
+    rate, *others = (outcome(run(document.format(*column), bars)) for column in read)
+    assert rate[1] and others == [rate, rate]
+    both = [Snapshot() for _ in bars]
+    for row, snapshot in zip(bars, both):
+        snapshot.push(Selector("BTC", "1h"), row["BTC"])
+        snapshot.push(Selector("BTC", "1d"), row["ETH"])
     with raises(SpecError, 'overlay column "halted" is '):
-        run(document.format("halted", "ETH"), bars)
+        run(document.format("halted", "BTC"), both)
+
+
+IN_HALTS = "{enter: !get {key: halted}, exit: !not {get: {key: halted}}}"
+IF_KNOWN = "{enter: !has_column {name: basis}}"
+IN_HALTS_OF_BTC = f"{{root: BTC, long: {IN_HALTS}}}"
+
+
+@pytest.mark.parametrize(
+    "document, in_one, in_parts",
+    [
+        (IN_HALTS_OF_BTC, 40, 1),
+        (f"{{root: BTC, long: {IF_KNOWN}}}", 0, 0),
+        (f"{{root: ETH, long: {IF_KNOWN}}}", 1, 1),
+        (f"{{universe: !any_of [BTC, SOL], long: {IN_HALTS}}}", 40, 1),
+        (f"{{universe: !any_of [BTC, SOL], long: {IF_KNOWN}}}", 0, 0),
+        (f"{{universe: !any_of [BTC, ETH], long: {IF_KNOWN}}}", 1, 1),
+        ("{left: BTC, right: SOL, enter: !has_column {name: basis}}", 0, 0),
+        ("{left: BTC, right: ETH, enter: !has_column {name: basis}}", 2, 2),
+        (f"{{children: [{{strategy: {IN_HALTS_OF_BTC}}}, {{strategy: {{root: SOL, long: {IF_KNOWN}}}}}]}}", 40, 1),
+    ],
+)
+def test_a_rule_goes_by_the_columns_of_its_own_series(document, in_one, in_parts):
+    """Also in a second part of the run, whose bars have no columns."""
+    spec, wallet = load_spec(document), PaperWallet(1000.0)
+    bars = [
+        {
+            "BTC": Atom(bar([100.0]), columns(halted=hour % 2 == 0)),
+            "ETH": Atom(bar([100.0]), columns(basis=0.5, halted=0.5)),
+            "SOL": Atom(bar([100.0])),
+        }
+        for hour in range(41)
+    ]
+    assert len(spec.run(PaperWallet(1000.0), bars).fills) == in_one
+    first, state = spec.run_resumable(wallet, bars[:1])
+    rest, _ = spec.run_resumable(wallet, [{symbol: bar([100.0]) for symbol in row} for row in bars], resume=state)
+    assert len(first.fills + rest.fills) == in_parts
 
 
 def test_rules_over_a_frame_that_never_have_a_value_are_told_of():

@@ -78,7 +78,7 @@ struct PortfolioBuilder {
 // For the runs of a builder that go on from part to part.
 template <class Builder>
 Resumable resumable(const Builder& builder) {
-    const auto build = [&](const SchemaPtr&, double equity) -> Result<std::unique_ptr<Strategy>> {
+    const auto build = [&](const ColumnsPtr&, double equity) -> Result<std::unique_ptr<Strategy>> {
         if (const auto book = torvex::book_over(equity); !book) return std::unexpected(book.error());
         const LockHeld lock;
         return builder.build(equity)->clone();

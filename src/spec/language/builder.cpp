@@ -44,7 +44,7 @@ std::shared_ptr<std::size_t> joined_count(BuildContext& context) {
 Result<AnyChain> Builder::expression(const Node& node) {
     const bool may_be_known = context_.known && !context_.reads_built_bars && node.type() == PayloadType::Real;
     if (!may_be_known) return new_expression(node);
-    std::string text = context_.root.write();
+    std::string text = (context_.root.is_null() ? context_.traded.save() : context_.root).write();
     node.write(text);
     const std::size_t before = *count_;
     if (auto known = context_.known->find(text); known && before + known->expressions <= kMostExpressions) {
@@ -131,7 +131,7 @@ Result<ShadowRun> Builder::shadow_run(const Record& document) const {
         return refuse(
             "bars that are built from others are those of one symbol, which a strategy has to name here");
     }
-    BuiltStrategy strategy = build_strategy(document, {.schema = context_.schema,
+    BuiltStrategy strategy = build_strategy(document, {.columns = context_.columns,
                                                        .book = Joint<Book>(Book(ShadowRun::opening_equity)),
                                                        .refused_a_stand_in = context_.refused_a_stand_in,
                                                        .reads_built_bars = context_.reads_built_bars,

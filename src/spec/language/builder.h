@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/known_values.h"
+#include "snapshot/series_columns.h"
 #include "spec/document/placeholders.h"
 #include "spec/language/node.h"
 #include "strategies/book.h"
@@ -13,10 +14,11 @@ class ShadowRun;
 
 // What expressions are built against, beside the bars that they will be fed.
 struct BuildContext {
-    SchemaPtr schema = Schema::empty();  // of the overlay columns that the bars carry
-    Json root = {};                      // the document's series; null for the only one with a price
+    ColumnsPtr columns = std::make_shared<const SeriesColumns>();
+    Json root = {};  // the document's series; null for the only one with a price
 
-    // The kind of a document that trades several series, of which none is its root: "pairs".
+    // What a document trades that has no root; and its kind, "pairs", where nothing else takes the place of one.
+    SeriesSet traded = {};
     std::string_view ambiguous_kind = {};
 
     // The symbol that a template is built for, which is then the root; and what its slots are given.

@@ -4,6 +4,7 @@
 
 #include "backtest/strategy.h"
 #include "runtime/known_values.h"
+#include "snapshot/series_columns.h"
 #include "spec/document/kind.h"
 #include "spec/document/picks.h"
 #include "spec/document/placeholders.h"
@@ -29,7 +30,7 @@ public:
 
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns, and perhaps with
     // what is known of them already.
-    Result<std::unique_ptr<Strategy>> build(const SchemaPtr& columns, double equity,
+    Result<std::unique_ptr<Strategy>> build(const ColumnsPtr& columns, double equity,
                                             KnownValues* known = nullptr) const;
 
 private:

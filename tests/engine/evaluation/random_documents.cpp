@@ -177,6 +177,7 @@ private:
 
 RandomDocument random_document(Dice& dice, bool names_hours) {
     const DocumentKind kind = dice.one_in(6) ? DocumentKind::portfolio : dice.one_of(kinds);
+    static const ColumnsPtr known = std::make_shared<const SeriesColumns>(columns);
     Writer writer(dice, kind, names_hours);
     while (true) {
         Json json = writer.document();
@@ -185,7 +186,7 @@ RandomDocument random_document(Dice& dice, bool names_hours) {
             json = Json::Object{{std::string(preset.name), writer.body(preset.fields, 0)}};
         }
         Result<StrategyDocument> document = StrategyDocument::read(json, kind, {});
-        if (document && document->build(columns, 1.0)) return {std::move(*document), json.write()};
+        if (document && document->build(known, 1.0)) return {std::move(*document), json.write()};
     }
 }
 

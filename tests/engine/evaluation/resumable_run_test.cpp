@@ -198,6 +198,16 @@ TEST(ResumableRun, TradesTheSameBesideBarsOfOtherSymbols) {
     EXPECT_GT(fills, 10'000u);
 }
 
+// A part without bars tells nothing of capital that the last bar has moved, and leaves it to the next.
+std::optional<RunState> without_moved_capital(std::optional<RunState> state) {
+    if (!state || !state->strategy["inner"].object()) return state;
+    Json::Object strategy = *state->strategy.object(), clearing = *strategy["inner"].object();
+    clearing.erase("moved");
+    strategy["inner"] = std::move(clearing);
+    state->strategy = std::move(strategy);
+    return state;
+}
+
 // What a run is asked for after some of its bars belongs to it, however these are cut. It is the same with the last of
 // them as after it, but for a rebalance, whose orders fill on the next bar or at once.
 TEST(ResumableRun, GoesOnFromItsInstructionsHoweverItIsCut) {
@@ -230,7 +240,8 @@ TEST(ResumableRun, GoesOnFromItsInstructionsHoweverItIsCut) {
             ASSERT_EQ(next(before, cut, to, closeout), whole) << "seed " << seed << "\n" << random.text;
             if (!closeout.rebalances) {
                 const auto after = next(next(state, from, to), to, to, closeout);
-                ASSERT_EQ(after, whole) << "seed " << seed << "\n" << random.text;
+                ASSERT_EQ(without_moved_capital(after), without_moved_capital(whole)) << "seed " << seed << "\n"
+                                                                                      << random.text;
             }
             state = whole;
         }

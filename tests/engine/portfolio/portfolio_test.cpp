@@ -232,18 +232,20 @@ TEST(Portfolio, BringsTheCapitalOfChildrenThatResizeToTheWeights) {
     EXPECT_EQ(last(report.attribution->moved), (std::vector{500.0, -500.0}));
 }
 
-// Whoever trades day by day has a report for each.
+// Whoever trades day by day has a report for each, and perhaps closes something in between.
 TEST(Portfolio, TellsOfAllThatIsMovedInOneReportOrTheNext) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200});
     for (const std::size_t cut : {0, 1, 2, 3}) {
         double moved = 0.0;
         Json state;
         PaperWallet account(2000);
-        for (const auto part : {std::span(bars).first(cut), std::span(bars).subspan(cut)}) {
+        for (const auto part :
+             {std::span(bars).first(cut), std::span(bars).first(0), std::span(bars).subspan(cut)}) {
             Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .size = 0.5}, {.name = "b"}},
                                                {.rebalance = signal("0010")});
             ASSERT_TRUE(state.is_null() || portfolio.load_state(state));
-            const RunReport report = run(portfolio, part, account);
+            SnapshotSource source(part);
+            const RunReport report = drive(portfolio, source, account, {.closeout = {.targets = {{eth, 0.0}}}});
             if (!part.empty()) moved += report.attribution->moved.back();
             state = portfolio.save_state();
         }

@@ -70,7 +70,8 @@ Result<AnyChain> build(const Json& expression, BuildContext context = {}) {
 }
 
 BuildContext with_columns() {
-    return {.schema = schema_of({{"column", OverlayType::Real}, {"venue", OverlayType::Str}})};
+    const SchemaPtr schema = schema_of({{"column", OverlayType::Real}, {"venue", OverlayType::Str}});
+    return {.columns = std::make_shared<const SeriesColumns>(schema)};
 }
 
 TEST(EveryTag, GivesWhatItsRowSays) {
@@ -245,7 +246,7 @@ TEST(Builder, ReadsTheSeriesThatIsMeant) {
 
 // A bar that is built from others is a candle alone.
 TEST(Builder, ReadsBuiltBars) {
-    const BuildContext pairs{.schema = with_columns().schema, .ambiguous_kind = "pairs"};
+    const BuildContext pairs{.columns = with_columns().columns, .ambiguous_kind = "pairs"};
     const auto over_bars = [&](const std::string& inner) {
         const std::string source = "!current {source: !pick {symbol: ETH}}";
         return value_of("!resample {every: 1, source: " + source + ", inner: " + inner + "}", pairs);

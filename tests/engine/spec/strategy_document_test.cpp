@@ -8,6 +8,8 @@
 namespace torvex {
 namespace {
 
+const ColumnsPtr no_columns = std::make_shared<const SeriesColumns>();
+
 Result<StrategyDocument> read(std::string_view text, const Params& params = {}) {
     return StrategyDocument::read(document(text), DocumentKind::single, params);
 }
@@ -16,7 +18,7 @@ Result<StrategyDocument> read(std::string_view text, const Params& params = {}) 
 std::string fault(std::string_view text, double equity = 100.0) {
     const Result<StrategyDocument> spec = read(text);
     if (!spec) return spec.error().text();
-    const auto strategy = spec->build(Schema::empty(), equity);
+    const auto strategy = spec->build(no_columns, equity);
     return strategy ? "" : strategy.error().text();
 }
 
@@ -97,7 +99,7 @@ TEST(StrategyDocument, PresetsTradeTheCadenceOfTheirRoot) {
         PaperWallet account(100.0);
         const auto spec =
             read(fill("!ma_crossover {root: !pick {symbol: X, freq: {}}, fast: 1, slow: 2}", freq));
-        return run(**spec->build(Schema::empty(), 100.0), bars, account).fills.size();
+        return run(**spec->build(no_columns, 100.0), bars, account).fills.size();
     };
     EXPECT_EQ(fills("1h"), 0);
     EXPECT_EQ(fills("1d"), 1);
@@ -113,7 +115,7 @@ TEST(StrategyDocument, IsBuiltFromManyThreadsAtOnce) {
         std::string all;
         for (int i = 0; i < 50; ++i) {
             PaperWallet account(100.0);
-            all += told(run(**spec.build(Schema::empty(), 100.0), bars, account));
+            all += told(run(**spec.build(no_columns, 100.0), bars, account));
         }
         return all;
     };

@@ -43,6 +43,7 @@ Result<BasketRules> rules_of_symbol(const Record& document, BuildContext context
 }
 
 BuiltStrategy build(const Record& document, BuildContext context) {
+    context.traded = universe_of(document).series();
     auto rules = rules_for_each_symbol(rules_of_symbol, document, context);
     if (!rules) return std::unexpected(std::move(rules.error()));
     Basket::Setup setup{.rules = std::move(*rules),

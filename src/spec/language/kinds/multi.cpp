@@ -22,6 +22,7 @@ Result<TradeRules> rules_of_symbol(const Record& document, BuildContext context)
 }
 
 BuiltStrategy build(const Record& document, BuildContext context) {
+    context.traded = universe_of(document).series();
     auto rules = rules_for_each_symbol(rules_of_symbol, document, context);
     if (!rules) return std::unexpected(std::move(rules.error()));
     Result<Signal> rebalance = gate_of(document, context, constant_signal(false));

@@ -73,7 +73,7 @@ Result<Leg> leg_of(const Record& document, const RootKey& key, const BuildContex
     const Json& root = document.scalar(key.key);
     const Result<std::string> symbol = sole_symbol(root, key, context.ambiguous_kind);
     if (!symbol) return std::unexpected(symbol.error());
-    auto series = Builder({.schema = context.schema, .root = root}).series({});
+    auto series = Builder({.columns = context.columns, .root = root}).series({});
     if (!series) return std::unexpected(std::move(series.error()));
     return Leg{Symbol(*symbol), std::move(*series)};
 }
@@ -88,6 +88,7 @@ BuiltStrategy build(const Record& document, BuildContext context) {
         return std::unexpected(std::move(status.error()));
     }
 
+    for (const Leg* leg : {&*left, &*right}) context.traded |= leg->series->shape().series;
     Result<TradeRules> rules = rules_of(document, context);
     if (!rules) return std::unexpected(std::move(rules.error()));
     Result<Signal> rebalance = gate_of(document, context, constant_signal(false));

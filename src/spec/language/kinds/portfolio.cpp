@@ -138,7 +138,7 @@ Result<Children> build_children(const Records& children, const std::vector<Joint
     Children built;
     for (std::size_t row = 0; row < children.size(); ++row) {
         BuiltStrategy strategy = build_strategy(*children[row]->record("strategy"),
-                                                {.schema = context.schema,
+                                                {.columns = context.columns,
                                                  .book = books[row],
                                                  .refused_a_stand_in = context.refused_a_stand_in,
                                                  .count = context.count});

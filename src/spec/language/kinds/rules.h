@@ -99,8 +99,8 @@ Result<std::function<Made(const Scope&)>> rules_for_each_symbol(BuildRules<Made>
     if (auto probe = build(document, context_for(nobody, context)); !probe) {
         return std::unexpected(std::move(probe.error()));
     }
-    return [build, document, schema = context.schema](const Scope& scope) {
-        Result<Made> made = build(document, context_for(scope, {.schema = schema}));
+    return [build, document, columns = context.columns, traded = context.traded](const Scope& scope) {
+        Result<Made> made = build(document, context_for(scope, {.columns = columns, .traded = traded}));
         if (made) return std::move(*made);
         throw Stopped(fill("the rules of symbol {}: {}", quoted(scope.symbol.str()), made.error().text()));
     };

@@ -26,8 +26,15 @@ Result<Chain<Snapshot, bool>> day_kind(Builder& builder) {
     return over_expressions(maker(), std::move(*clock));
 }
 
-Chain<Snapshot, bool> has_column(Builder& builder, const std::string& name) {
-    return always(builder.context().schema->index_of(name).has_value());
+Result<Chain<Snapshot, bool>> has_column(Builder& builder, const std::string& name) {
+    const BuildContext& context = builder.context();
+    SeriesSet series = context.traded;
+    if (context.symbol || !context.root.is_null()) {
+        const Result<Chain<Snapshot, Atom>> own = builder.series({});
+        if (!own) return std::unexpected(own.error());
+        series = (*own)->shape().series;
+    }
+    return always(context.columns->of(series)->index_of(name).has_value());
 }
 
 constexpr Form keyed(Slot slot) {

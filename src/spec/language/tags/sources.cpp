@@ -54,7 +54,12 @@ std::unexpected<Refusal> refuse_column(const Schema& schema, std::string_view ke
 }
 Result<AnyChain> column(Builder& builder, Chain<Snapshot, Atom> atoms, const std::string& key) {
     if (builder.context().reads_built_bars) return refuse("a bar that is built from others has no columns");
-    const SchemaPtr& schema = builder.context().schema;
+    // A series that lacks the column gives nothing. What others call by that name tells its type.
+    SchemaPtr schema;
+    for (const SeriesSet& series : {atoms->shape().series, builder.context().traded, SeriesSet()}) {
+        schema = builder.context().columns->of(series);
+        if (schema->index_of(key)) break;
+    }
     const auto index = schema->index_of(key);
     if (!index) return refuse_column(*schema, key);
     const Schema::Column& column = schema->columns()[*index];
