@@ -114,7 +114,6 @@ private:
     bool leaves(const Symbol& symbol, const Wish& wish) const;
     SymbolTable<Wish> take_due(bool has_spoken);
     SymbolTable<Wish> unfinished_exits() const;
-    void finish_exits();
     Submission send(const SymbolTable<Wish>& wishes);
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
