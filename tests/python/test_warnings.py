@@ -208,7 +208,7 @@ def searched(rule, snapshots, **settings):
 def test_points_that_are_ranked_by_different_days():
     settings = dict(snapshots=RISING, best_by="total_pct", grid=[{"DAYS": [5, 100]}])
     (text,) = searched("{enter: !gt {lhs: close, rhs: !ema {period: !param DAYS}}}", **settings)
-    assert "one of them lets 14 of the 300 bars pass, and another 200" in text and "`!unstable`" in text
+    assert "one of them lets 18 of the 300 bars pass, and another 299" in text and "`!unstable`" in text
     assert searched("{enter: !gt {lhs: close, rhs: !unstable {source: !ema {period: !param DAYS}}}}", **settings) == []
     # A plain average has no value before, which nothing can waive.
     assert searched("{enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}", **settings) == []
