@@ -544,6 +544,12 @@ Answer<void> OrderFlow::recover() {
         order.id = state.next_id.take();
         if (order.take_profit) order.take_profit_id = state.next_id.take();
         if (OwnedPart* part = closed_by(order)) {
+            if (order.is_leg()) {
+                // Lists of stops don't tell what they have traded. By what one has left, the orders after it are known.
+                const Answer<std::vector<Answer<OrderState>>> states = venue_->look_up({&order, 1});
+                if (!states) return std::unexpected(states.error());
+                if (states->front()) order.traded = states->front()->traded;
+            }
             order.id = part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
             part->units += toward(order.side, order.traded.units);
         }
