@@ -82,12 +82,18 @@ const Comparisons runs([] {
                     ", fast: !param FAST, slow: !param SLOW}}, ";
     }
     const std::vector<Searched> table = {
-        {"a point of a search", 25, single, 1, {0, 1}, trend + "}}", many},
-        {"a point with a stop", 40, single, 1, {0, 1}, trend + stop + "}}", many},
-        {"a run of one symbol", 40, single, 1, {0, 1}, trend + "}}", one},
-        {"a run of a pair", 40, pairs, 2, {0.5, -0.5}, pair, {{"SLOW", "40..40"}}},
-        {"a run of a basket of 100", 40, basket, 100, {0.05, -0.05, 0, 0, 0}, best, {{"SLOW", "40..40"}}},
-        {"a run of a portfolio of 5", 40, portfolio, 5, {0.2, -0.2}, "{children: [" + children + "]}", one},
+        {"a point of a search", 20, single, 1, {0, 1}, trend + "}}", many},
+        {"a point with a stop", 30, single, 1, {0, 1}, trend + stop + "}}", many},
+        {"a document of one symbol", 16, single, 1, {0, 1}, trend + "}}", one},
+        {"a document of a pair", 30, pairs, 2, {0.5, -0.5}, pair, {{"SLOW", "40..40"}}},
+        {"a document of a basket of 100", 35, basket, 100, {0.05, -0.05, 0, 0, 0}, best, {{"SLOW", "40..40"}}},
+        {"a document of a portfolio of 5",
+         200,
+         portfolio,
+         5,
+         {0.2, -0.2},
+         "{children: [" + children + "]}",
+         one},
     };
     for (const Searched& run : table) compare_with_loop(run);
 });
