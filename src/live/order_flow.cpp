@@ -553,6 +553,8 @@ Answer<void> OrderFlow::recover() {
             order.id = part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
             part->units += toward(order.side, order.traded.units);
         }
+        // What was held when the state was saved has been moved by it.
+        state.held.by_asset[venue_->asset_of(order.symbol)] += toward(order.side, order.traded.units);
         order.asked = order.units;
         order.is_known = true;
         order.is_of_run = state.run.has_value();

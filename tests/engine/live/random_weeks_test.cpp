@@ -326,7 +326,7 @@ struct Shape {
     std::uint64_t lives;
     std::size_t stopped, killed;  // at least so often
 };
-constexpr Shape kShapes[] = {{"portfolio", portfolio, 12, 50, 20},
+constexpr Shape kShapes[] = {{"portfolio", portfolio, 13, 50, 20},
                              {"single", single, 4, 5, 4},
                              {"basket", basket, 4, 10, 4},
                              {"pair", pair, 4, 0, 4}};
