@@ -17,7 +17,7 @@ public:
     Cycle(std::span<const Snapshot> bars, std::size_t count) : bars_(bars), left_(count) {}
     BarsAhead next() override {
         if (left_ == 0) return {};
-        if (once_.size() == 0) once_ = SnapshotSource(bars_);
+        if (once_.size() == 0) once_.restart(bars_);
         --left_;
         return once_.next();
     }

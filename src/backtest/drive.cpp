@@ -54,10 +54,7 @@ public:
             passed += worth_.size();
         }
         if (passed > 0) catch_up(bars[passed]);
-        for (; passed > 0; --passed) {
-            if (source.next().empty()) return {};
-        }
-        return source.next();
+        return source.next_after(passed);
     }
 
     // Between two bars, on an account that has prices already.

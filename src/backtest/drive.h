@@ -18,29 +18,48 @@ public:
     // until one is given that was not among them.
     virtual BarsAhead next() = 0;
 
+    // Passes some of those by that were known behind the last, and gives the next.
+    virtual BarsAhead next_after(std::size_t passed) {
+        for (; passed > 0; --passed) {
+            if (next().empty()) return {};
+        }
+        return next();
+    }
+
     // How many bars there are at most.
     virtual std::size_t size() const = 0;
 };
 
 class SnapshotSource final : public BarSource {
 public:
-    explicit SnapshotSource(std::span<const Snapshot> snapshots)
-        : SnapshotSource(snapshots, BarsAhead::first_of(snapshots, kSlice)) {}
+    // Somebody may have looked ahead to the first of them already.
+    explicit SnapshotSource(std::span<const Snapshot> snapshots, BarsAhead first = {})
+        : left_(snapshots), ahead_(first) {}
+    SnapshotSource(const SnapshotSource&) = delete;
 
-    // The same for who has looked already how many of the first bars carry the same.
-    SnapshotSource(std::span<const Snapshot> snapshots, BarsAhead first) : left_(snapshots), ahead_(first) {}
+    // Begins with others.
+    void restart(std::span<const Snapshot> snapshots) { left_ = snapshots, ahead_ = {}; }
 
-    BarsAhead next() override {
+    BarsAhead next() override { return next_after(0); }
+    BarsAhead next_after(std::size_t passed) override {
+        left_ = left_.subspan(passed);
+        ahead_ = ahead_.from(passed);
         if (left_.empty()) return {};
-        if (ahead_.empty()) ahead_ = BarsAhead::first_of(left_, kSlice);
+        if (ahead_.empty()) look_ahead();
         left_ = left_.subspan(1);
         return std::exchange(ahead_, ahead_.next());
     }
     std::size_t size() const override { return left_.size(); }
 
 private:
+    void look_ahead() {
+        ahead_ = BarsAhead::first_of(left_, kSlice).with(candles_);
+        candles_.lay_out(ahead_);
+    }
+
     std::span<const Snapshot> left_;
     BarsAhead ahead_;
+    CandleRows candles_;
 };
 
 // What a run is asked for at its end, beside what its strategy does.

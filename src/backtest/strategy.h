@@ -26,8 +26,8 @@ public:
     // what it holds: that is ordered anew on each bar. It may take several of them in at once.
     virtual std::size_t quiet_bars() const { return 0; }
     virtual bool guards() const { return false; }
-    virtual void pass(BarsAhead quiet) {
-        for (; !quiet.empty(); quiet = quiet.next()) update(quiet);
+    virtual void pass(const BarsAhead& quiet) {
+        for (std::size_t i = 0; i < quiet.size(); ++i) update(quiet.from(i));
     }
 
     // Whether it places orders for a symbol, as far as it has met it.

@@ -4,9 +4,9 @@
 
 namespace torvex {
 
-Market::Market(std::span<const Snapshot> bars) : bars_(bars), ahead_(BarsAhead::first_of(bars, bars.size())) {
-    const bool are_even = ahead_.size() == bars.size() && bars.size() <= KnownValues::most_bars;
-    if (are_even) known_ = std::make_shared<KnownValues>(ahead_);
+Market::Market(std::span<const Snapshot> bars) : bars_(bars) {
+    const BarsAhead even = BarsAhead::first_of(bars, KnownValues::most_bars);
+    if (even.size() == bars.size()) known_ = std::make_shared<KnownValues>(even);
     // Most bars carry the same series in the same places as the bar before.
     std::span<const Snapshot::Entry> before;
     SeriesColumns columns;

@@ -22,9 +22,7 @@ public:
     std::span<const Series> series() const { return series_; }  // in the order of the symbols' texts
     const ColumnsPtr& columns() const { return columns_; }
 
-    // The first of the bars, as far as all carry the same. Where that are all of them, runs leave each other here what they
-    // have worked out; else this is null.
-    const BarsAhead& ahead() const { return ahead_; }
+    // Where all bars carry the same, runs leave each other here what they have worked out. Else this is null.
     KnownValues* known() const { return known_.get(); }
 
 private:
@@ -33,7 +31,6 @@ private:
     std::span<const Snapshot> bars_;
     std::vector<Series> series_;
     ColumnsPtr columns_;
-    BarsAhead ahead_;
     std::shared_ptr<KnownValues> known_;
 };
 

@@ -84,7 +84,7 @@ Result<RunReport> run_document(const StrategyDocument& document, const Market& m
     const Result<std::unique_ptr<Strategy>> strategy =
         document.build(lent(*market.columns()), account->equity(), market.known());
     if (!strategy) return std::unexpected(strategy.error());
-    SnapshotSource bars(market.bars(), market.ahead());
+    SnapshotSource bars(market.bars(), market.known() ? market.known()->bars() : BarsAhead());
     return drive(**strategy, bars, *account, {.stop = &stop});
 }
 

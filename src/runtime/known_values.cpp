@@ -6,9 +6,15 @@ namespace torvex {
 namespace {
 
 // For how many values there is room in all markets together: 32 MB.
-std::atomic<std::int64_t> room = 4'000'000;
+std::atomic<std::int64_t> free_room = 4'000'000;
 
 }  // namespace
+
+KnownValues::Room::Room(std::size_t values) : values_(static_cast<std::int64_t>(values)) {
+    free_room -= values_;
+}
+KnownValues::Room::~Room() { free_room += values_; }
+bool KnownValues::Room::is_there() const { return free_room >= 0; }
 
 // What others need to know of a chain, without its windows.
 class KnownValues::Values {
@@ -18,11 +24,8 @@ public:
           readiness(chain->readiness()),
           waits_for(chain->add_waits(waits)),
           expressions(expressions),
-          bars_(bars) {
-        room -= static_cast<std::int64_t>(bars.size());
-    }
-    ~Values() { room += static_cast<std::int64_t>(bars_.size()); }
-    Values(const Values&) = delete;
+          room(bars.size()),
+          bars_(bars) {}
 
     void work_out(Chain chain) {
         values_.reserve(bars_.size());
@@ -43,6 +46,7 @@ public:
     Waits waits;  // filled by the next
     const SeriesSet waits_for;
     const std::size_t expressions;
+    const Room room;
 
 private:
     std::span<const Snapshot> bars_;
@@ -76,6 +80,15 @@ private:
     MaybeReal last_;
 };
 
+BarsAhead KnownValues::bars() {
+    const std::lock_guard lock(mutex_);
+    if (!room_for_candles_ && !bars_.empty()) {
+        room_for_candles_.emplace(bars_.size() * bars_.now().size() * (sizeof(Candle) / sizeof(MaybeReal)));
+        room_for_candles_->is_there() ? candles_.lay_out(bars_) : room_for_candles_.reset();
+    }
+    return candles_.empty() ? BarsAhead() : bars_.with(candles_);
+}
+
 std::optional<KnownValues::Known> KnownValues::find(const std::string& expression) const {
     const std::lock_guard lock(mutex_);
     const auto known = known_.find(expression);
@@ -88,7 +101,7 @@ KnownValues::Chain KnownValues::add(std::string expression, Chain chain, std::si
     const bool reads_bars_alone = shape.reads_input && !shape.by_row && !shape.lags;
     if (!reads_bars_alone) return chain;
     const auto values = std::make_shared<Values>(chain, bars_, expressions);
-    if (room < 0) return chain;
+    if (!values->room.is_there()) return chain;
     try {
         values->work_out(chain);
     } catch (const std::exception&) {

@@ -21,6 +21,9 @@ public:
     // The bars are lent. Whoever asks has to be fed them all, and no others.
     explicit KnownValues(const BarsAhead& bars) : bars_(bars) {}
 
+    // The bars, with their candles, which the first who asks lays out. None if there is no room for these.
+    BarsAhead bars();
+
     // A chain that reads what is known of an expression, by its text, and of how many expressions that is made.
     struct Known {
         Chain chain;
@@ -32,12 +35,25 @@ public:
     Chain add(std::string expression, Chain chain, std::size_t expressions);
 
 private:
+    // For so many values, until it ends.
+    class Room {
+    public:
+        explicit Room(std::size_t values);
+        ~Room();
+        Room(const Room&) = delete;
+        bool is_there() const;
+
+    private:
+        std::int64_t values_;
+    };
     class Values;
     class Reader;
 
     BarsAhead bars_;
     mutable std::mutex mutex_;
     std::map<std::string, std::shared_ptr<const Values>> known_;
+    std::optional<Room> room_for_candles_;
+    CandleRows candles_;
 };
 
 }  // namespace torvex

@@ -25,7 +25,7 @@ BarsAhead BarsAhead::first_of(std::span<const Snapshot> bars, std::size_t most) 
     };
     const std::span<const Snapshot> known = bars.first(std::min(bars.size(), most));
     const auto last = std::ranges::adjacent_find(known, differs);
-    return BarsAhead(last == known.end() ? known : known.first(last - known.begin() + 1));
+    return {last == known.end() ? known : known.first(last - known.begin() + 1), nullptr};
 }
 
 }  // namespace torvex

@@ -119,6 +119,11 @@ const Candle* Snapshot::bar_of(const Symbol& symbol) const {
     return atom && atom->has_price() ? &*atom->candle : nullptr;
 }
 
+std::size_t Snapshot::place_of(const Symbol& symbol) const {
+    const std::span<const Entry> entries = entries_from(symbol);
+    return &*std::ranges::find(entries, symbol, &Entry::symbol) - body_->entries.data();
+}
+
 const Atom* Snapshot::timed_atom() const {
     return size() < kWide ? find_timed(entries()) : body_->index().timed;
 }

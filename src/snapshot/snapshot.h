@@ -39,6 +39,9 @@ public:
     const Atom& atom_of(const Entry& entry) const;
     const Candle* bar_of(const Symbol& symbol) const;
 
+    // Of the first entry of a symbol that has one.
+    std::size_t place_of(const Symbol& symbol) const;
+
     // Calls action(symbol, atom) for each symbol.
     void each_symbol(auto action) const {
         for (const Entry& entry : entries()) {

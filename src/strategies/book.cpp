@@ -136,12 +136,14 @@ void Book::update(const Symbol& symbol, const Candle& price, bool is_bar) {
     reckon(is_bar);
 }
 
-void Book::pass(const Symbol& symbol, std::span<const double> closes) {
+void Book::pass(const Symbol& symbol, std::span<const Candle> bars) {
     BookPosition& held = positions_[symbol];
-    for (const double close : closes) {
-        held.prev_close = close;
-        reckon(true);
+    const bool is_alone = positions_.size() == 1;
+    for (const Candle& bar : bars) {
+        held.prev_close = bar.close;
+        is_alone ? mark_equity(marked_sum(cash_, held.units * bar.close)) : reckon(true);
     }
+    trade_close_.reset();
 }
 
 void Book::reckon(bool is_bar) {

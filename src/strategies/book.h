@@ -80,8 +80,8 @@ public:
     void apply(const Fill& fill);
     void update(std::span<const SymbolBar> prices, bool is_bar = true);
     void update(const Symbol& symbol, const Candle& price, bool is_bar = true);
-    // Several of its bars, by the closes of a symbol that has one on each.
-    void pass(const Symbol& symbol, std::span<const double> closes);
+    // Several of its bars, on which a symbol has a close each and nothing else moves.
+    void pass(const Symbol& symbol, std::span<const Candle> bars);
 
     // The equity on a bar as somebody else reckons it, for a book that is given no fills.
     void mark_equity(double equity);

@@ -4,6 +4,7 @@
 
 #include "base/fields.h"
 #include "runtime/chain.h"
+#include "snapshot/bars_ahead.h"
 
 namespace torvex {
 
@@ -26,6 +27,10 @@ public:
     void take(const Snapshot& bar) {
         if (!is_over()) wait_for(bar);
         bars_ = saturating_add(bars_, 1);
+    }
+    void take(const BarsAhead& bars) {
+        if (is_over()) return void(bars_ = saturating_add(bars_, bars.size()));
+        for (const Snapshot& bar : bars) take(bar);
     }
     bool is_over() const { return seen_.empty() && bars_ >= most_; }
     // After how many more bars it surely lasts.

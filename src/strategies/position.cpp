@@ -27,6 +27,11 @@ void Position::update(const Candle& bar) {
     follow(trough_running, bar.low, std::less());
 }
 
+void Position::pass(std::span<const Candle> bars) {
+    // To who holds nothing all bars are alike.
+    for (const Candle& bar : entry ? bars : bars.first(1)) update(bar);
+}
+
 Chain<Snapshot, double> entry_of(Joint<Position> position) {
     return Figure<Position>(std::move(position), [](const Position& held) -> MaybeReal { return held.entry; });
 }

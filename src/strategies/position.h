@@ -22,6 +22,7 @@ struct Position {
 
     void apply(const Fill& fill);
     void update(const Candle& bar);
+    void pass(std::span<const Candle> bars);  // one after another
     void clear() { *this = {}; }
 
     // Until its order has met a bar, a position is neither resized nor guarded anew: bars that lack the symbol

@@ -26,24 +26,19 @@ bool SingleAsset::update(const BarsAhead& bars) {
     return true;
 }
 
-void SingleAsset::pass(BarsAhead quiet) {
-    const std::size_t count = quiet.size();
-    if (!has_symbol || !has_bar || count > kSlice) return Strategy::pass(quiet);
+void SingleAsset::pass(const BarsAhead& quiet) {
+    const std::span<const Candle> candles = quiet.candles_of(symbol_);
+    if (!has_bar || candles.empty()) return Strategy::pass(quiet);
     bool are_known = true;
-    each_chain(*this, [&](const auto& rule) { are_known = are_known && rule.knows(count); });
-    double closes[kSlice];
-    for (std::size_t i = 0; i < count; ++i) {
-        const Candle& candle = *quiet[i].bar_of(symbol_);
-        position_->update(candle);
-        closes[i] = candle.close;
-        patience_.take(quiet[i]);
-        if (are_known) continue;
-        book_->pass(symbol_, std::span(closes).subspan(i, 1));
-        each_chain(*this, [&, bars = quiet.from(i)](auto& rule) { rule.update(bars); });
+    each_chain(*this, [&](const auto& rule) { are_known = are_known && rule.knows(quiet.size()); });
+    const std::size_t step = are_known ? quiet.size() : 1;
+    for (std::size_t i = 0; i < quiet.size(); i += step) {
+        position_->pass(candles.subspan(i, step));
+        book_->pass(symbol_, candles.subspan(i, step));
+        each_chain(*this,
+                   [&, bars = quiet.from(i)](auto& rule) { are_known ? rule.pass(step) : rule.update(bars); });
     }
-    if (!are_known) return;
-    each_chain(*this, [&](auto& rule) { rule.pass(count); });
-    book_->pass(symbol_, std::span(closes).first(count));
+    patience_.take(quiet);
 }
 
 void SingleAsset::trade(Wallet& account) {

@@ -29,7 +29,7 @@ public:
         return is_ready() ? rebalance.quiet_bars(TradeRules::quiet_bars(*position_)) : patience_.lasting_bars();
     }
     bool guards() const override { return guard(*position_); }
-    void pass(BarsAhead quiet) override;
+    void pass(const BarsAhead& quiet) override;
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
     const SeriesSet& traded() const { return series; }

@@ -21,6 +21,9 @@ double sum_sorted(double start, std::vector<std::int64_t>& keys);
 // Room for the keys of one sum, kept by each thread because the equity is asked for on every bar.
 std::vector<std::int64_t>& no_keys();
 
+// Of a single one.
+inline double marked_sum(double start, double only) { return only == 0.0 ? start : start + only; }
+
 template <std::ranges::input_range Values>
 double marked_sum(double start, Values&& values) {
     double only = 0.0;  // most accounts hold one symbol, whose value needs neither room nor order
@@ -39,7 +42,7 @@ double marked_sum(double start, Values&& values) {
         add_key(value);
     }
     if (keys) return sum_sorted(start, *keys);
-    return only == 0.0 ? start : start + only;
+    return marked_sum(start, only);
 }
 
 }  // namespace torvex

@@ -15,7 +15,7 @@ class SymbolTable {
 public:
     SymbolTable() = default;
     SymbolTable(const SymbolTable& other) : entries_(other.entries_) {
-        for (auto& [symbol, value] : entries_) places_.emplace(symbol, &value);
+        if (entries_.size() > 1) place_all();
     }
     SymbolTable(SymbolTable&& other) noexcept { swap(other); }
     SymbolTable& operator=(SymbolTable other) noexcept {
@@ -45,13 +45,22 @@ public:
 
     T& operator[](const Symbol& symbol) {
         if (T* found = find(symbol)) return *found;
+        if (spare_) {
+            spare_.key() = symbol;
+            entries_.insert(std::move(spare_));
+        }
         T& value = entries_[symbol];
-        places_.emplace(symbol, &value);
+        if (entries_.size() == 2) place_all();
+        if (entries_.size() > 2) places_.emplace(symbol, &value);
         return value;
     }
 
     void erase(const Symbol& symbol) {
-        if (places_.erase(symbol)) entries_.erase(symbol);
+        places_.erase(symbol);
+        if (auto erased = entries_.extract(symbol)) {
+            erased.mapped() = T();
+            spare_ = std::move(erased);
+        }
     }
     std::optional<T> take(const Symbol& symbol) {
         T* found = find(symbol);
@@ -99,8 +108,14 @@ private:
         places_.swap(other.places_);
     }
 
+    void place_all() {
+        for (auto& [symbol, value] : entries_) places_.emplace(symbol, &value);
+    }
+
     std::map<Symbol, T> entries_;
-    std::unordered_map<Symbol, T*, SymbolPlace> places_;
+    std::unordered_map<Symbol, T*, SymbolPlace> places_;  // where there are several
+    // The last that was erased. What comes and goes every few bars, such as an order, takes no memory anew.
+    std::map<Symbol, T>::node_type spare_;
 };
 
 }  // namespace torvex

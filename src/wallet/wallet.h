@@ -14,6 +14,7 @@
 #include <functional>
 #include <span>
 
+#include "snapshot/bars_ahead.h"
 #include "snapshot/saved_symbol.h"
 #include "snapshot/symbol_bars.h"
 #include "wallet/costs/trading_costs.h"
@@ -92,7 +93,7 @@ public:
 
     // Adds what the account will be worth after each of the bars that come next, up to the first that may do more than move
     // its prices: fill an order, charge for what is held, or leave nothing.
-    virtual void add_worth_after(std::span<const Snapshot> /*bars*/, std::vector<double>& /*worth*/) const {}
+    virtual void add_worth_after(const BarsAhead& /*bars*/, std::vector<double>& /*worth*/) {}
 
     // --- market orders ---
     virtual Submission set_position(const Units& target) = 0;
@@ -143,8 +144,9 @@ public:
 
     // --- orders that did not get through ---
     // A real account sends a run's market orders again, as long as they are wanted.
-    virtual bool is_waiting(OrderId /*order*/) const { return false; }      // whether it is still to do so
-    virtual void stay_out(const Symbol& /*symbol*/, Side /*of_entry*/) {}  // a strategy would have left again by now
+    virtual bool is_waiting(OrderId /*order*/) const { return false; }  // whether it is still to do so
+    virtual void stay_out(const Symbol& /*symbol*/, Side /*of_entry*/) {
+    }  // a strategy would have left again by now
 
     // The run only takes bars in from here on, and no order goes out. Gives whether the account remembers what its
     // strategy would have left meanwhile, so that the strategy is to be asked all the same.

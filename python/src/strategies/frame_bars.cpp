@@ -13,7 +13,7 @@ BarsAhead FrameBars::next() {
     const Bars rows = columns_.slice(rows_made_, std::min(kSlice, size() - rows_made_));
     for (std::size_t i = 0; i < rows.size(); ++i) made_[i].assign(tags_, Atom{rows[i], {}, {}});
     rows_made_ += rows.size();
-    slice_ = SnapshotSource(std::span(made_).first(rows.size()));
+    slice_.restart(std::span(made_).first(rows.size()));
     return slice_.next();
 }
 

@@ -189,31 +189,34 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
     }
 }
 
-void PaperWallet::add_worth_after(std::span<const Snapshot> bars, std::vector<double>& worth) const {
+void PaperWallet::add_worth_after(const BarsAhead& bars, std::vector<double>& worth) {
     const Account& account = desk_.account;
     const bool has_user = account.run && !account.run->others.empty();
     const bool has_entries = !account.pending.empty() || !account.limits.empty();
-    if (has_entries || account.funds < 0.0 || settings().maintenance_margin || has_user) return;
-    const auto pays_carry = [&](const auto& held) {
-        return !std::holds_alternative<NoCarry>(desk_.costs_of(held.first).carry);
-    };
-    if (std::ranges::any_of(account.positions, pays_carry)) return;
-    const auto is_closed = [&](const Snapshot& bar) {
-        return std::ranges::any_of(account.protective, [&](const auto& guarded) {
-            const auto& [symbol, legs] = guarded;
-            const Candle* candle = bar.bar_of(symbol);
-            return candle && fired(legs, *candle, desk_.guarded(symbol));
-        });
-    };
-    for (const Snapshot& bar : bars) {
-        if (is_closed(bar)) return;
-        bool is_all = true;
-        const double equity = desk_.equity_for(account.next_id, [&](const Symbol& symbol) {
-            const Candle* candle = bar.bar_of(symbol);
-            is_all &= candle && std::isfinite(candle->close);
-            return candle ? candle->close : 0.0;
-        });
-        if (!is_all || !(equity > 0.0)) return;
+    const bool pays_interest = account.funds < 0.0 && settings().margin_rate != 0.0;
+    if (has_entries || pays_interest || settings().maintenance_margin || has_user) return;
+
+    std::size_t quiet = bars.size();
+    for (const auto& [symbol, legs] : account.protective) {
+        const std::span<const Candle> candles = bars.candles_of(symbol);
+        if (candles.empty()) return;
+        const auto is_closed = [&, guarded = desk_.guarded(symbol)](const Candle& bar) {
+            return fired(legs, bar, guarded).has_value();
+        };
+        quiet = std::ranges::find_if(candles.first(quiet), is_closed) - candles.begin();
+    }
+    passing_.clear();
+    for (const auto& [symbol, units] : account.positions) {
+        const std::span<const Candle> candles = bars.candles_of(symbol);
+        if (candles.empty() || !std::holds_alternative<NoCarry>(desk_.costs_of(symbol).carry)) return;
+        passing_.push_back({desk_.own(symbol), candles.data()});
+    }
+    const double cash = desk_.funds_for(account.next_id);
+    for (std::size_t bar = 0; bar < quiet; ++bar) {
+        const auto value = [bar](const Passing& held) { return held.units * held.candles[bar].close; };
+        const double equity = passing_.size() == 1 ? marked_sum(cash, value(passing_.front()))
+                                                   : marked_sum(cash, passing_ | std::views::transform(value));
+        if (!(equity > 0.0)) return;
         worth.push_back(equity);
     }
 }
@@ -246,6 +249,7 @@ void PaperWallet::fill_resting(const Parts& parts, std::vector<Fill>& filled) {
     fill_limits(desk_, fed_, exposure, filled);
     if (breaches_maintenance(desk_)) liquidate(desk_, filled);
     ++desk_.account.bar_number;
+    passing_.reserve(desk_.account.positions.size());  // quiet bars take no memory
 }
 
 }  // namespace torvex

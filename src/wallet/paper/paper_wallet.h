@@ -40,7 +40,7 @@ public:
     HalvedBars* halved_bars() override { return this; }
     const HoldingCharges& open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) override;
     std::vector<Fill> finish_bar(std::span<GuardedPart> parts) override;
-    void add_worth_after(std::span<const Snapshot> bars, std::vector<double>& worth) const override;
+    void add_worth_after(const BarsAhead& bars, std::vector<double>& worth) override;
 
     // --- submissions: paper/submissions.cpp ---
     Submission set_position(const Units& target) override;
@@ -90,6 +90,13 @@ private:
     HoldingCosts holding_costs_;
     std::vector<Fed> fed_;    // the bar being fed, each symbol once
     HoldingCharges charges_;  // of the last bar that came in halves
+
+    // What is held while bars pass by, with their candles.
+    struct Passing {
+        double units;
+        const Candle* candles;
+    };
+    std::vector<Passing> passing_;
 };
 
 }  // namespace torvex

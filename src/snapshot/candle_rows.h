@@ -1,0 +1,28 @@
+// The candles of some bars, in a row for each symbol: whoever goes through those of one touches nothing else.
+#pragma once
+
+#include "snapshot/snapshot.h"
+
+namespace torvex {
+
+class CandleRows {
+public:
+    // Of bars that carry the same, which are lent.
+    void lay_out(std::span<const Snapshot> bars);
+
+    bool empty() const { return bars_.empty(); }
+
+    // Those of a symbol on some of the bars. Empty if it has no prices.
+    std::span<const Candle> of(const Symbol& symbol, std::span<const Snapshot> bars) const {
+        if (!bars.front().bar_of(symbol)) return {};
+        const std::size_t row = bars.front().place_of(symbol) * bars_.size(),
+                          first = &bars.front() - bars_.data();
+        return std::span(candles_).subspan(row + first, bars.size());
+    }
+
+private:
+    std::span<const Snapshot> bars_;
+    std::vector<Candle> candles_;  // by the place of the symbol's first entry, then by bar
+};
+
+}  // namespace torvex
