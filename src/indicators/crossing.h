@@ -59,8 +59,9 @@ struct DocumentCrossing {
         : comparison(Compare(tolerance)), changes(Changes(tolerance)) {}
 
     MaybeBool push(MaybeReal left, MaybeReal right) {
-        const auto holds = comparison.push(left, right), changed = changes.push(left, right);
-        return changed ? MaybeBool(*holds && *changed) : MaybeBool();
+        const MaybeBool changed = changes.push(left, right);
+        comparison = changes.core().comparison;  // has compared the same
+        return changed ? MaybeBool(*comparison.value() && *changed) : MaybeBool();
     }
     Readiness readiness(Readiness sides) const { return sides.then(1); }
     static constexpr auto stages() {

@@ -93,6 +93,7 @@ template <class Core, class Out, class... Ins>
 class CoreOperator final : public Operator<Out, Ins...> {
 public:
     explicit CoreOperator(Core core) : core_(std::move(core)) {}
+    const Core& core() const { return core_; }
 
     Maybe<Out> push(Maybe<Ins>... inputs) override {
         return step(core_, value_, inputs...) ? value_ : without(inputs...);

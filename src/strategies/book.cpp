@@ -139,10 +139,15 @@ void Book::update(const Symbol& symbol, const Candle& price, bool is_bar) {
 void Book::pass(const Symbol& symbol, std::span<const Candle> bars) {
     BookPosition& held = positions_[symbol];
     const bool is_alone = positions_.size() == 1;
-    for (const Candle& bar : bars) {
+    // Without a position all bars are like the second.
+    const std::size_t moving = is_alone && held.units == 0.0 ? std::min<std::size_t>(bars.size(), 2) : bars.size();
+    for (const Candle& bar : bars.first(moving)) {
         held.prev_close = bar.close;
         is_alone ? mark_equity(marked_sum(cash_, held.units * bar.close)) : reckon(true);
     }
+    held.prev_close = bars.back().close;
+    record_.bars += bars.size() - moving;
+    if (last_return_) record_.returns.count += bars.size() - moving;
     trade_close_.reset();
 }
 

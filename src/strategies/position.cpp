@@ -18,13 +18,13 @@ void Position::update(const Candle& bar) {
     if (!entry) return;
     peak = peak_running;
     trough = trough_running;
-    // An infinite price is a missing one, and those are passed over.
-    const auto follow = [](std::optional<double>& running, double price, auto is_beyond) {
-        if (!running || std::isnan(*running)) running = std::isfinite(price) ? price : std::nan("");
-        if (std::isfinite(price) && is_beyond(price, *running)) running = price;
+    // An infinite price is a missing one, and those are passed over. While none has come, the extreme is no number.
+    const auto follow = [](std::optional<double>& running, double price, auto is_as_far) {
+        if (!running) running = std::nan("");
+        if (std::isfinite(price) && !is_as_far(*running, price)) *running = price;
     };
-    follow(peak_running, bar.high, std::greater());
-    follow(trough_running, bar.low, std::less());
+    follow(peak_running, bar.high, std::greater_equal());
+    follow(trough_running, bar.low, std::less_equal());
 }
 
 void Position::pass(std::span<const Candle> bars) {

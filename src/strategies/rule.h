@@ -52,7 +52,7 @@ private:
         values_.resize(kSlice);  // on the first bar, and never again
         if (bars.size() == 1) return void(chain.update(bars.now()));
         const Slice<Out> slice = chain.update_slice(bars.first(std::min(bars.size(), kSlice)), values_.data());
-        if (slice.data() != values_.data()) std::ranges::copy(slice, values_.begin());
+        if (slice.data() != values_.data()) std::copy_n(slice.data(), slice.size(), values_.data());
         known_ = slice.size();
     }
 

@@ -24,6 +24,17 @@ Status check_member(const StrategyDocument& document, const PanelMember& member)
         carried.empty() ? "nothing" : "`" + joined(carried, "`, `") + "`"));
 }
 
+// The document for this thread alone: all threads would count their references to one. A copy lasts until the thread is
+// asked for that of another document, whose place in memory can't be taken as long as it is remembered.
+const Json& copy_for_thread(const Json& document) {
+    static thread_local Json known, copy;
+    if (!known.object() || known.object() != document.object()) {
+        known = document;
+        copy = document.unshared();
+    }
+    return copy;
+}
+
 // Notes before each bar what spread and slippage have taken so far.
 class SlippageLog final : public BarSource {
 public:
@@ -76,7 +87,7 @@ Params Trials::key_of(std::size_t member) const {
 Result<StrategyDocument> Trials::document_of(const Pair& pair) const {
     Params params = key_of(pair.member);
     params.merge(grid.params(pair.point));  // only what the key leaves open
-    Result<StrategyDocument> strategy = StrategyDocument::read(document.unshared(), kind, params);
+    Result<StrategyDocument> strategy = StrategyDocument::read(copy_for_thread(document), kind, params);
     if (!strategy) return strategy;
     const PanelMember& on = members[pair.member];
     const Status status = is_panel ? check_member(*strategy, on) : check_symbols(*strategy, on.market);

@@ -212,6 +212,7 @@ void PaperWallet::add_worth_after(const BarsAhead& bars, std::vector<double>& wo
         passing_.push_back({desk_.own(symbol), candles.data()});
     }
     const double cash = desk_.funds_for(account.next_id);
+    if (passing_.empty() && cash > 0.0) return void(worth.insert(worth.end(), quiet, cash));
     for (std::size_t bar = 0; bar < quiet; ++bar) {
         const auto value = [bar](const Passing& held) { return held.units * held.candles[bar].close; };
         const double equity = passing_.size() == 1 ? marked_sum(cash, value(passing_.front()))
