@@ -43,14 +43,16 @@ public:
         std::size_t passed = 0;
         for (BarsAhead left = bars.next().first(quiet); !left.empty(); left = left.from(worth_.size())) {
             worth_.clear();
-            account_.add_worth_after(guards ? left.first(1) : left, worth_);
-            if (worth_.empty()) break;
-            strategy_.pass(left.first(worth_.size()));
-            if (guards && strategy_.is_ready()) {
-                strategy_.trade(account_);
-                take_rejections();
+            if (guards) {
+                strategy_.pass_guarded(left, account_, worth_);
+            } else {
+                account_.add_worth_after(left, worth_);
+                strategy_.pass(left.first(worth_.size()));
             }
-            report_.equity_curve.insert(report_.equity_curve.end(), worth_.begin(), worth_.end());
+            if (worth_.empty()) break;
+            report_.equity_curve.insert(report_.equity_curve.end(), worth_.begin(), worth_.end() - 1);
+            if (guards) take_rejections();
+            report_.equity_curve.push_back(worth_.back());
             passed += worth_.size();
         }
         if (passed > 0) catch_up(bars[passed]);

@@ -25,9 +25,17 @@ public:
     // On how many of the bars behind the current one it surely submits nothing, as long as nothing fills, unless it guards
     // what it holds: that is ordered anew on each bar. It may take several of them in at once.
     virtual std::size_t quiet_bars() const { return 0; }
-    virtual bool guards() const { return false; }
     virtual void pass(const BarsAhead& quiet) {
         for (std::size_t i = 0; i < quiet.size(); ++i) update(quiet.from(i));
+    }
+    // Where it guards: takes in the first of them, and maybe more, as long as the account does nothing on them, adds what
+    // that is worth after each, and ends with one on which an order is refused.
+    virtual bool guards() const { return false; }
+    virtual void pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
+        account.add_worth_after(quiet.first(1), worth);
+        if (worth.empty()) return;
+        update(quiet);
+        if (is_ready()) trade(account);
     }
 
     // Whether it places orders for a symbol, as far as it has met it.

@@ -26,19 +26,40 @@ bool SingleAsset::update(const BarsAhead& bars) {
     return true;
 }
 
+void SingleAsset::pass(const BarsAhead& quiet, const Candle& now) {
+    position_->update(now);
+    book_->pass(symbol_, {&now, 1});
+    each_chain(*this, [&](auto& rule) { rule.update(quiet); });
+}
+
 void SingleAsset::pass(const BarsAhead& quiet) {
+    if (quiet.empty()) return;
     const std::span<const Candle> candles = quiet.candles_of(symbol_);
     if (!has_bar || candles.empty()) return Strategy::pass(quiet);
     bool are_known = true;
     each_chain(*this, [&](const auto& rule) { are_known = are_known && rule.knows(quiet.size()); });
-    const std::size_t step = are_known ? quiet.size() : 1;
-    for (std::size_t i = 0; i < quiet.size(); i += step) {
-        position_->pass(candles.subspan(i, step));
-        book_->pass(symbol_, candles.subspan(i, step));
-        each_chain(*this,
-                   [&, bars = quiet.from(i)](auto& rule) { are_known ? rule.pass(step) : rule.update(bars); });
+    if (are_known) {
+        position_->pass(candles);
+        book_->pass(symbol_, candles);
+        each_chain(*this, [&](auto& rule) { rule.pass(quiet.size()); });
+    } else {
+        for (std::size_t i = 0; i < quiet.size(); ++i) pass(quiet.from(i), candles[i]);
     }
     patience_.take(quiet);
+}
+
+void SingleAsset::pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
+    const std::span<const Candle> candles = quiet.candles_of(symbol_);
+    if (!has_bar || candles.empty() || !is_ready()) return Strategy::pass_guarded(quiet, account, worth);
+    const SideRules& held = on(position_->is_long() ? Side::buy : Side::sell);
+    bool is_guarded = true;
+    for (std::size_t i = 0; i < quiet.size() && is_guarded; ++i) {
+        account.add_worth_after(quiet.from(i).first(1), worth);
+        if (worth.size() == i) break;
+        pass(quiet.from(i), candles[i]);
+        is_guarded = !sizing.value() || protect(account, symbol_, held);
+    }
+    patience_.take(quiet.first(worth.size()));
 }
 
 void SingleAsset::trade(Wallet& account) {

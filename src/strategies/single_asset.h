@@ -30,6 +30,7 @@ public:
     }
     bool guards() const override { return guard(*position_); }
     void pass(const BarsAhead& quiet) override;
+    void pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) override;
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
     const SeriesSet& traded() const { return series; }
@@ -45,6 +46,9 @@ public:
     }
 
 private:
+    // Takes in a quiet bar, and those that are known behind it later.
+    void pass(const BarsAhead& quiet, const Candle& now);
+
     Symbol symbol_;
     Joint<Position> position_;
     Patience patience_;

@@ -92,7 +92,8 @@ public:
     virtual HalvedBars* halved_bars() { return nullptr; }
 
     // Adds what the account will be worth after each of the bars that come next, up to the first that may do more than move
-    // its prices: fill an order, charge for what is held, or leave nothing.
+    // its prices: fill an order, charge for what is held, or leave nothing. The next to ask about, or to feed, is the one
+    // behind those.
     virtual void add_worth_after(const BarsAhead& /*bars*/, std::vector<double>& /*worth*/) {}
 
     // --- market orders ---

@@ -175,6 +175,7 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
     // An infinite price is a missing one: it would make the account infinitely rich.
     const auto finite = [](double value) { return std::isfinite(value) ? value : std::nan(""); };
     Account& account = desk_.account;
+    passing_from_ = nullptr;
     fed_.clear();
     for (const auto& [symbol, fed] : bars) {
         Quote& quote = account.bars[symbol];
@@ -189,31 +190,40 @@ void PaperWallet::store(std::span<const SymbolBar> bars) {
     }
 }
 
-void PaperWallet::add_worth_after(const BarsAhead& bars, std::vector<double>& worth) {
+bool PaperWallet::can_pass(const BarsAhead& bars) {
+    if (passing_from_) return true;
     const Account& account = desk_.account;
     const bool has_user = account.run && !account.run->others.empty();
-    const bool has_entries = !account.pending.empty() || !account.limits.empty();
     const bool pays_interest = account.funds < 0.0 && settings().margin_rate != 0.0;
-    if (has_entries || pays_interest || settings().maintenance_margin || has_user) return;
-
-    std::size_t quiet = bars.size();
-    for (const auto& [symbol, legs] : account.protective) {
-        const std::span<const Candle> candles = bars.candles_of(symbol);
-        if (candles.empty()) return;
-        const auto is_closed = [&, guarded = desk_.guarded(symbol)](const Candle& bar) {
-            return fired(legs, bar, guarded).has_value();
-        };
-        quiet = std::ranges::find_if(candles.first(quiet), is_closed) - candles.begin();
-    }
+    if (pays_interest || settings().maintenance_margin || has_user) return false;
     passing_.clear();
     for (const auto& [symbol, units] : account.positions) {
         const std::span<const Candle> candles = bars.candles_of(symbol);
-        if (candles.empty() || !std::holds_alternative<NoCarry>(desk_.costs_of(symbol).carry)) return;
-        passing_.push_back({desk_.own(symbol), candles.data()});
+        if (candles.empty() || !std::holds_alternative<NoCarry>(desk_.costs_of(symbol).carry)) return false;
+        passing_.push_back({&symbol, desk_.own(symbol), candles.data()});
+    }
+    passing_from_ = bars.data();
+    return true;
+}
+
+void PaperWallet::add_worth_after(const BarsAhead& bars, std::vector<double>& worth) {
+    const Account& account = desk_.account;
+    if (!account.pending.empty() || !account.limits.empty() || !can_pass(bars)) return;
+
+    const std::size_t first = bars.data() - passing_from_;
+    std::size_t quiet = bars.size();
+    for (const Passing& held : passing_) {
+        const ProtectiveOrders* legs = account.protective.find(*held.symbol);
+        if (!legs) continue;
+        const std::span candles(held.candles + first, quiet);
+        const auto is_closed = [&, guarded = desk_.guarded(*held.symbol)](const Candle& bar) {
+            return fired(*legs, bar, guarded).has_value();
+        };
+        quiet = std::ranges::find_if(candles, is_closed) - candles.begin();
     }
     const double cash = desk_.funds_for(account.next_id);
     if (passing_.empty() && cash > 0.0) return void(worth.insert(worth.end(), quiet, cash));
-    for (std::size_t bar = 0; bar < quiet; ++bar) {
+    for (std::size_t bar = first; bar < first + quiet; ++bar) {
         const auto value = [bar](const Passing& held) { return held.units * held.candles[bar].close; };
         const double equity = passing_.size() == 1 ? marked_sum(cash, value(passing_.front()))
                                                    : marked_sum(cash, passing_ | std::views::transform(value));

@@ -84,6 +84,7 @@ private:
     Submission protect(const Symbol& symbol, OrderKind kind, double trigger, Size size);
     void settle(const Symbol& symbol, OrderId id, double target, std::vector<Fill>& filled);
     void store(std::span<const SymbolBar> bars);
+    bool can_pass(const BarsAhead& bars);  // as far as what is held costs nothing
     void fill_resting(const std::optional<std::span<GuardedPart>>& parts, std::vector<Fill>& filled);
 
     Desk desk_;
@@ -91,12 +92,15 @@ private:
     std::vector<Fed> fed_;    // the bar being fed, each symbol once
     HoldingCharges charges_;  // of the last bar that came in halves
 
-    // What is held while bars pass by, with their candles.
+    // What is held while bars pass by that do nothing but move prices, with its candles from the first of them on. Since
+    // a bar was fed none has.
     struct Passing {
+        const Symbol* symbol;
         double units;
         const Candle* candles;
     };
     std::vector<Passing> passing_;
+    const Snapshot* passing_from_ = nullptr;
 };
 
 }  // namespace torvex
