@@ -25,10 +25,7 @@ public:
         book(account_.poll_fills());
         has_bar_ = strategy_.update(bars);
         if (bar_number() == 0 && options_.on_start) options_.on_start(strategy_);
-        if (!report_.ruin_bar && strategy_.is_ready() && (options_.trades || is_to_leave())) {
-            trade(bar_number() + 1 == bars_);
-            take_rejections();
-        }
+        if (!report_.ruin_bar) let_trade(bar_number() + 1 == bars_);
         const double equity = account_.equity();
         if (options_.trades && !report_.ruin_bar && equity <= 0.0) ruin();
         report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : equity);
@@ -43,19 +40,16 @@ public:
         std::size_t passed = 0;
         for (BarsAhead left = bars.next().first(quiet); !left.empty(); left = left.from(worth_.size())) {
             worth_.clear();
-            if (guards) {
-                strategy_.pass_guarded(left, account_, worth_);
-            } else {
-                account_.add_worth_after(left, worth_);
-                strategy_.pass(left.first(worth_.size()));
-            }
-            if (worth_.empty()) break;
-            report_.equity_curve.insert(report_.equity_curve.end(), worth_.begin(), worth_.end() - 1);
-            if (guards) take_rejections();
-            report_.equity_curve.push_back(worth_.back());
+            const bool is_to_trade = guards ? strategy_.pass_guarded(left, account_, worth_) : pass(left);
             passed += worth_.size();
+            const bool is_end = worth_.empty() || worth_.size() == left.size();
+            if (is_end && passed > 0) catch_up(bars[passed]);
+            if (worth_.empty()) break;
+            std::vector<double>& equity = report_.equity_curve;
+            equity.insert(equity.end(), worth_.begin(), worth_.end() - 1);
+            if (is_to_trade) let_trade(false);
+            equity.push_back(worth_.back());
         }
-        if (passed > 0) catch_up(bars[passed]);
         return source.next_after(passed);
     }
 
@@ -97,6 +91,13 @@ public:
     }
 
 private:
+    // Gives whether all of some quiet bars have passed.
+    bool pass(const BarsAhead& quiet) {
+        account_.add_worth_after(quiet, worth_);
+        strategy_.pass(quiet.first(worth_.size()));
+        return worth_.size() == quiet.size();
+    }
+
     // After the last of some quiet bars the account is as if it had been fed all. What guards a position was ordered on that
     // bar already, and has to wait for the next.
     void catch_up(const Snapshot& bar) {
@@ -141,6 +142,11 @@ private:
         if (!report_.ruin_bar) return;
         std::fill(children.equity.begin() + *report_.ruin_bar * children.names.size(), children.equity.end(),
                   0.0);
+    }
+    void let_trade(bool is_last) {
+        if (!strategy_.is_ready() || !(options_.trades || is_to_leave())) return;
+        trade(is_last);
+        take_rejections();
     }
     // The closeout comes right after the last bar, and has the last word.
     void trade(bool is_last) {

@@ -22,20 +22,19 @@ public:
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     virtual bool is_ready() const = 0;
 
-    // On how many of the bars behind the current one it surely submits nothing, as long as nothing fills, unless it guards
-    // what it holds: that is ordered anew on each bar. It may take several of them in at once.
+    // How many of the bars behind the current one it can take in at once, as long as nothing fills: but for the last it
+    // surely submits nothing on them, unless it guards what it holds. That is ordered anew on each.
     virtual std::size_t quiet_bars() const { return 0; }
     virtual void pass(const BarsAhead& quiet) {
         for (std::size_t i = 0; i < quiet.size(); ++i) update(quiet.from(i));
     }
-    // Where it guards: takes in the first of them, and maybe more, as long as the account does nothing on them, adds what
-    // that is worth after each, and ends with one on which an order is refused.
+    // Where it guards: takes in one of them or more, as long as the account does nothing on them, and adds what that is
+    // worth after each. Gives whether it is still to trade on the last.
     virtual bool guards() const { return false; }
-    virtual void pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
+    virtual bool pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
         account.add_worth_after(quiet.first(1), worth);
-        if (worth.empty()) return;
-        update(quiet);
-        if (is_ready()) trade(account);
+        if (!worth.empty()) update(quiet);
+        return !worth.empty();
     }
 
     // Whether it places orders for a symbol, as far as it has met it.

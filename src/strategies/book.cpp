@@ -140,7 +140,8 @@ void Book::pass(const Symbol& symbol, std::span<const Candle> bars) {
     BookPosition& held = positions_[symbol];
     const bool is_alone = positions_.size() == 1;
     // Without a position all bars are like the second.
-    const std::size_t moving = is_alone && held.units == 0.0 ? std::min<std::size_t>(bars.size(), 2) : bars.size();
+    const std::size_t moving =
+        is_alone && held.units == 0.0 ? std::min<std::size_t>(bars.size(), 2) : bars.size();
     for (const Candle& bar : bars.first(moving)) {
         held.prev_close = bar.close;
         is_alone ? mark_equity(marked_sum(cash_, held.units * bar.close)) : reckon(true);

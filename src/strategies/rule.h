@@ -29,6 +29,11 @@ public:
         const void* fires = std::memchr(next, std::bit_cast<unsigned char>(MaybeBool(true)), most);
         return fires ? static_cast<const MaybeBool*>(fires) - next : most;
     }
+    // The same with the bar behind them, if that is known.
+    std::size_t bars_until_one_holds(std::size_t most) const {
+        const std::size_t quiet = quiet_bars(most);
+        return quiet + knows(quiet + 1);
+    }
     // Takes in some of those bars at once, if it has been computed for them.
     bool knows(std::size_t bars) const { return place_ + bars < known_; }
     void pass(std::size_t bars) { place_ += bars; }

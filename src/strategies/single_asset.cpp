@@ -1,6 +1,15 @@
 #include "strategies/single_asset.h"
 
 namespace torvex {
+namespace {
+
+// An order at a level that is no number is refused, and that is told of its own bar.
+bool is_sound(const std::optional<Source>& level) {
+    const MaybeReal price = value_of(level);
+    return !price || std::isfinite(*price);
+}
+
+}  // namespace
 
 SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book, Joint<Position> position)
     : StrategyOf(std::move(book)),
@@ -48,18 +57,21 @@ void SingleAsset::pass(const BarsAhead& quiet) {
     patience_.take(quiet);
 }
 
-void SingleAsset::pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
+bool SingleAsset::pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
     const std::span<const Candle> candles = quiet.candles_of(symbol_);
     if (!has_bar || candles.empty() || !is_ready()) return Strategy::pass_guarded(quiet, account, worth);
     const SideRules& held = on(position_->is_long() ? Side::buy : Side::sell);
-    bool is_guarded = true;
-    for (std::size_t i = 0; i < quiet.size() && is_guarded; ++i) {
+    bool is_to_trade = false;
+    for (std::size_t i = 0; i < quiet.size() && !is_to_trade; ++i) {
         account.add_worth_after(quiet.from(i).first(1), worth);
         if (worth.size() == i) break;
         pass(quiet.from(i), candles[i]);
-        is_guarded = !sizing.value() || protect(account, symbol_, held);
+        is_to_trade =
+            i + 1 == quiet.size() || !sizing.value() || !is_sound(held.stop) || !is_sound(held.target);
+        if (!is_to_trade) protect(account, symbol_, held);
     }
     patience_.take(quiet.first(worth.size()));
+    return is_to_trade;
 }
 
 void SingleAsset::trade(Wallet& account) {

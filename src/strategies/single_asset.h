@@ -26,11 +26,12 @@ public:
     void trade(Wallet& account) override;
     bool is_ready() const override { return patience_.is_over(); }
     std::size_t quiet_bars() const override {
-        return is_ready() ? rebalance.quiet_bars(TradeRules::quiet_bars(*position_)) : patience_.lasting_bars();
+        return is_ready() ? rebalance.bars_until_one_holds(TradeRules::quiet_bars(*position_))
+                          : patience_.lasting_bars();
     }
     bool guards() const override { return guard(*position_); }
     void pass(const BarsAhead& quiet) override;
-    void pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) override;
+    bool pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) override;
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
     const SeriesSet& traded() const { return series; }

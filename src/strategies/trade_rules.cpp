@@ -4,11 +4,10 @@
 
 namespace torvex {
 
-bool protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
+void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
     const Size all = Size::position_fraction(1.0);
-    const MaybeReal stop = value_of(rules.stop), target = value_of(rules.target);
-    const bool has_stop = !stop || account.set_stop(symbol, *stop, all);
-    return (!target || account.set_take_profit(symbol, *target, all)) && has_stop;
+    if (const MaybeReal level = value_of(rules.stop)) account.set_stop(symbol, *level, all);
+    if (const MaybeReal level = value_of(rules.target)) account.set_take_profit(symbol, *level, all);
 }
 
 bool TradeRules::resize(Position& position, bool fires) const {

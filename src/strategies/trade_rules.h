@@ -24,8 +24,8 @@ struct SideRules {
     std::optional<Source> stop{}, target{};
 };
 
-// Submits the levels of a side, each for all that is held. Gives whether none was refused.
-bool protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
+// Submits the levels of a side, each for all that is held.
+void protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
 
 // The sides are bases, so that the rules of both can be listed as fields.
 template <Side side>
