@@ -17,6 +17,7 @@ public:
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
+        worth_.reserve(kSlice);
     }
 
     void take(const BarsAhead& bars) {

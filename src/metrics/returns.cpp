@@ -34,7 +34,7 @@ void per_bar_returns(std::span<const double> equity, double initial_equity, std:
 }
 
 Returns::Returns(std::span<const double> returns, const MetricSettings& settings)
-    : settings_(settings), count_(returns.size()) {
+    : settings_(settings), returns_(returns), count_(returns.size()) {
     if (returns.empty()) return;
     double sum = -0.0, best = -std::numeric_limits<double>::infinity(), worst = -best;
     for (const double r : returns) {
@@ -48,11 +48,17 @@ Returns::Returns(std::span<const double> returns, const MetricSettings& settings
     best_ = best;
     worst_ = worst;
 
-    const double threshold = settings.risk_free_per_bar();
+    double squares = -0.0;
+    for (const double r : returns) squares += (r - mean_) * (r - mean_);
+    squares_ = are_equal(best, worst) && !std::isnan(squares) ? 0.0 : squares;
+}
+
+const Returns::Sums& Returns::sums() const {
+    if (sums_) return *sums_;
+    const double threshold = settings_.risk_free_per_bar();
     Sums sums;
-    for (const double r : returns) {
+    for (const double r : returns_) {
         const double c = r - mean_, square = c * c;
-        sums.squares += square;
         sums.cubes += square * c;
         sums.fourths += square * square;
 
@@ -61,34 +67,33 @@ Returns::Returns(std::span<const double> returns, const MetricSettings& settings
         sums.lost -= below;
         sums.squares_below += below * below;
     }
-    if (are_equal(best, worst) && !std::isnan(sums.squares)) sums.squares = sums.cubes = sums.fourths = 0.0;
-    sums_ = sums;
+    return sums_.emplace(sums);
 }
 
 double Returns::stddev() const {
-    return count_ < 2 ? 0.0 : std::sqrt(sums_.squares / static_cast<double>(count_ - 1));
+    return count_ < 2 ? 0.0 : std::sqrt(squares_ / static_cast<double>(count_ - 1));
 }
 
 MaybeReal Returns::skewness() const {
     const double cubed = std::pow(variance(), 1.5);
-    return cubed == 0.0 ? MaybeReal() : share_of(sums_.cubes, count_) / cubed;
+    return cubed == 0.0 ? MaybeReal() : share_of(sums().cubes, count_) / cubed;
 }
 
 MaybeReal Returns::kurtosis() const {
     const double squared = variance() * variance();
-    return squared == 0.0 ? MaybeReal() : share_of(sums_.fourths, count_) / squared - 3.0;
+    return squared == 0.0 ? MaybeReal() : share_of(sums().fourths, count_) / squared - 3.0;
 }
 
 MaybeReal Returns::sharpe() const { return ratio(annual_excess(), annual_volatility()); }
 
 MaybeReal Returns::sortino() const {
-    const double below = std::sqrt(share_of(sums_.squares_below, count_));
+    const double below = std::sqrt(share_of(sums().squares_below, count_));
     return is_rounding(below) ? MaybeReal() : ratio(annual_excess(), below * root_of_year());
 }
 
 MaybeReal Returns::omega() const {
-    const bool has_none = std::isnan(sums_.gained) || is_rounding(share_of(sums_.lost, count_));
-    return has_none ? MaybeReal() : ratio(sums_.gained, sums_.lost);
+    const bool has_none = std::isnan(sums().gained) || is_rounding(share_of(sums().lost, count_));
+    return has_none ? MaybeReal() : ratio(sums().gained, sums().lost);
 }
 
 }  // namespace torvex

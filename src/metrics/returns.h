@@ -21,6 +21,7 @@ void per_bar_returns(std::span<const double> equity, double initial_equity, std:
 class Returns {
 public:
     Returns() = default;
+    // The returns are lent: most of what few ask for is summed up when the first does.
     Returns(std::span<const double> returns, const MetricSettings& settings);
 
     // An empty series has 0 for each of these. Best and worst are those among the numbers, whatever NaNs there
@@ -32,7 +33,7 @@ public:
     double positive_share() const { return share_of(static_cast<double>(positive_), count_); }
     double stddev() const;  // over one bar less than there are; 0 for fewer than two
 
-    double variance() const { return share_of(sums_.squares, count_); }  // over all bars
+    double variance() const { return share_of(squares_, count_); }  // over all bars
     // The third and fourth moment over all bars, the fourth less the 3 of a normal distribution. Returns that
     // are all but equal have neither.
     MaybeReal skewness() const;
@@ -55,15 +56,18 @@ private:
     double annual_excess() const { return annual_mean() - settings_.risk_free_rate; }
 
     struct Sums {
-        double squares = -0.0, cubes = -0.0, fourths = -0.0;      // of the distances from the mean
+        double cubes = -0.0, fourths = -0.0;                      // of the distances from the mean
         double gained = -0.0, lost = -0.0, squares_below = -0.0;  // against the risk-free return of a bar
     };
+    const Sums& sums() const;
 
     MetricSettings settings_;
+    std::span<const double> returns_;
     std::size_t count_ = 0;
     std::uint64_t positive_ = 0;
     double mean_ = 0.0, best_ = 0.0, worst_ = 0.0;
-    Sums sums_;
+    double squares_ = -0.0;  // of the distances from the mean
+    mutable std::optional<Sums> sums_;
 };
 
 }  // namespace torvex
