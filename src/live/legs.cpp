@@ -109,7 +109,7 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
         }
     }
     // Children can hold against each other. Then the account has less than one of them, who closes all that he has.
-    const double way = free < 0.0 ? -1.0 : 1.0;
+    const double way = free < -kFlat ? -1.0 : 1.0;  // a rounding is no side
     const auto is_against = [&](const OwnedPart& part) {
         return flow.state.run && part.symbol == symbol && !part.is_leaving && part.units * way < 0.0;
     };

@@ -809,6 +809,21 @@ TEST_P(LiveWallets, SellNothingTwiceWhereAStopAndATakeProfitDifferInSize) {
     }
 }
 
+// 0.1 and 0.5 are less than 0.6 by a rounding. A stop for the child would open a short.
+TEST_P(LiveWallets, GuardNothingOfWhatARoundingLeaves) {
+    if (GetParam().is_spot) return;
+    wallet.begin_run({});
+    for (const double units : {0.1, 0.6}) {
+        feed(100);
+        wallet.set_position({coin, units});
+    }
+    GuardedPart part{coin, 0, 0.6, {.stop = 90}};
+    wallet.guard_parts({&part, 1});
+    EXPECT_EQ(resting(), "sell 0.6 stop at 90");
+    wallet.close(coin);
+    EXPECT_EQ(resting(), "");
+}
+
 // The next one still has the state from before they closed a child's part, the first of them not to its end.
 TEST_P(LiveWallets, GuardNothingThatDeadProcessesHaveSold) {
     wallet.begin_run({});

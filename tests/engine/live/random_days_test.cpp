@@ -121,7 +121,7 @@ private:
         const double price = exchange.prices[symbol] * exchange.uniform(0.9, 1.1), held = belief_[symbol];
         // Beside the user's long, the venue would net a short.
         const bool can_short = !market_.venue.is_spot && symbol != market_.symbol(0);
-        const Size guarded = Size::position_fraction(exchange.chance(0.3) ? 0.6 : 1.0);
+        const Size all = Size::position_fraction(1.0);
         const auto note = [&](const Submission& order) {
             if (order) resting_.push_back(*order);
         };
@@ -141,10 +141,10 @@ private:
                 break;
             case 4:
             case 5:
-                note(wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, guarded));
+                note(wallet.set_stop(symbol, held < 0 ? price * 1.1 : price * 0.9, all));
                 break;
             case 6:
-                note(wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, guarded));
+                note(wallet.set_take_profit(symbol, held < 0 ? price * 0.9 : price * 1.1, all));
                 break;
             case 7:
                 wallet.cancel_protective(symbol);
