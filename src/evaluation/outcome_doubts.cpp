@@ -73,6 +73,53 @@ Doubts stranded(const EndedRun& run) {
     return {};
 }
 
+double close_before(std::span<const Snapshot> bars, std::uint64_t bar, const Symbol& symbol) {
+    while (bar > 0) {
+        const Candle* candle = bars[--bar].bar_of(symbol);
+        if (candle && candle->has_price()) return candle->close;
+    }
+    return std::numeric_limits<double>::quiet_NaN();
+}
+
+// A level on the wrong side of the price closes each position on the bar after it was opened. So may a tight one; but a
+// stop that sells fills at its level or below, and a take-profit at its level or above, so fills beyond both the entry and
+// the last close tell them apart. A level that only follows the price has closed some positions later.
+Doubts passed_levels(const EndedRun& run) {
+    constexpr std::size_t few = 3;
+    if (run.bars.empty() || run.has_odd_levels) return {};
+    struct Level {
+        std::size_t closed = 0, at_once = 0, wrong = 0;
+        std::optional<Symbol> symbol{};
+    };
+    std::map<std::pair<OrderKind, Side>, Level> levels;  // by the side of the position
+    Positions positions(run.report.open_positions);
+    for (const BarFill& of_run : run.report.fills) {
+        const Fill& fill = of_run.fill;
+        const std::optional<Trade> trade = positions.book(of_run);
+        const bool is_stop = fill.kind == OrderKind::stop;
+        if (!trade || (!is_stop && fill.kind != OrderKind::take_profit)) continue;
+        Level& level = levels[{fill.kind, trade->side}];
+        ++level.closed;
+        if (trade->bars_held() > 1) continue;
+        ++level.at_once;
+        const double close = close_before(run.bars, of_run.bar, fill.symbol);
+        const bool lies_above = is_stop == (trade->side == Side::buy);
+        level.wrong += lies_above ? fill.price >= std::fmax(close, trade->entry_price)
+                                  : fill.price <= std::fmin(close, trade->entry_price);
+        level.symbol = fill.symbol;
+    }
+    for (const auto& [of, level] : levels) {
+        if (level.wrong < few || 20 * level.at_once < 19 * level.closed) continue;
+        const bool is_stop = of.first == OrderKind::stop, is_long = of.second == Side::buy;
+        return {fill(
+            "the {} of {} positions has closed {} of {} at once, as in {}: it belongs {} the price, such as "
+            "`!mul {lhs: entry, rhs: {}}`",
+            is_stop ? "stop-loss" : "take-profit", is_long ? "long" : "short", level.at_once, level.closed,
+            level.symbol->str(), is_stop == is_long ? "below" : "above", is_stop == is_long ? "0.95" : "1.05")};
+    }
+    return {};
+}
+
 // Costs alone make a purchase a little smaller. One that wants more than the whole account is not short of cash. And
 // equal parts for all are as they should be: one runs short of what another has gained.
 Doubts short_of_cash(const EndedRun& run) {
@@ -114,7 +161,8 @@ Doubts tiny_prices(const EndedRun& run) {
     return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait, worthless, stranded, short_of_cash, tiny_prices};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
+                                                  short_of_cash, passed_levels, tiny_prices};
 
 }  // namespace
 

@@ -27,6 +27,7 @@ struct EndedRun {
     std::uint64_t patience;  // the bars for which the strategy waits
     Closes closes;
     std::span<const Snapshot> bars;  // none where they were a frame's
+    bool has_odd_levels = false;     // of which its caller was warned when it began
 };
 
 Doubts doubts_about(const EndedRun& run);

@@ -319,6 +319,25 @@ def test_outcomes_that_mislead(size, tin, text):
     assert text in told
 
 
+GUARDED = "{root: GOLD, %s: {enter: !gt {lhs: close, rhs: !sma {period: 5}}, %s: %s}}"
+
+
+@pytest.mark.parametrize("side, above, below", [("long", "take_profit", "stop_loss"), ("short", "stop_loss", "take_profit")])
+def test_levels_on_the_wrong_side_of_the_price(side, above, below):
+    """They close each position as soon as they are set. A tight one closes many at once, and is meant."""
+    for level, place, wrong, tight in ((above, "above", 0.95, 1.001), (below, "below", 1.05, 0.999)):
+        (told,) = warned(lambda: run(GUARDED % (side, level, f"!mul {{lhs: entry, rhs: {wrong}}}")))
+        assert f"the {level.replace('_', '-')} of {side} positions has closed 66 of 66 at once" in told
+        assert f"it belongs {place} the price, such as `!mul {{lhs: entry, rhs: {2 - wrong:.2f}}}`" in told
+        assert warned(lambda: run(GUARDED % (side, level, f"!mul {{lhs: entry, rhs: {tight}}}"))) == []
+
+
+def test_levels_that_follow_the_price():
+    """More than half of these positions are opened below their stop."""
+    trail = "!sub {lhs: !rolling_max {source: high, period: 10}, rhs: !mul {lhs: !atr {period: 10}, rhs: 1.5}}"
+    assert warned(lambda: run(GUARDED % ("long", "stop_loss", trail))) == []
+
+
 def test_equal_parts_that_prices_have_changed():
     """What one symbol has gained the other lacks when its turn comes, and nobody has asked for too much."""
     halves = "{long: {enter: !gt {lhs: volume, rhs: 1}, exit: !lt {lhs: volume, rhs: 1}}, sizing: %s}"
