@@ -111,7 +111,7 @@ Judges::Judges(const Trials& trials, const SweepSettings& settings)
       read_(trials.is_panel ? all_metrics() : settings.columns()) {
     if (settings.best_by) read_.push_back(settings.best_by->metric);
     read_.push_back("run.ruin_bar");
-    if (settings.best_by && takes_losses(settings.best_by->metric)) read_.push_back("returns.total");
+    if (settings.best_by && needed_losses(settings.best_by->metric)) read_.push_back("returns.total");
     if (settings.asks_for_costs()) free_.emplace(trials).account.costs = {};
 }
 

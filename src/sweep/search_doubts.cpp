@@ -10,7 +10,8 @@ namespace {
 // Points without a single loss come last. That misleads where one of them has earned more than the best.
 Doubts unranked_winners(const Sweep& sweep) {
     const Metric metric = sweep.settings.best_by->metric;
-    if (!takes_losses(metric)) return {};
+    const char* losses = needed_losses(metric);
+    if (!losses) return {};
     const auto earned = [&](std::size_t point) {
         return sweep.judgements[point].pooled("returns.total")->value.mean;
     };
@@ -22,9 +23,9 @@ Doubts unranked_winners(const Sweep& sweep) {
     }
     if (better == 0) return {};
     return {fill(
-        "{} of {} points have gained and rank last all the same: there is no `{}` without a trade that lost. "
-        "`returns.total_pct` ranks them, too",
-        winners, sweep.rows.size(), metric.row().key)};
+        "{} of {} points have gained and rank last all the same: there is no `{}` without {}. `returns.total_pct` "
+        "ranks them, too",
+        winners, sweep.rows.size(), metric.row().key, losses)};
 }
 
 Doubts no_ranking(const Sweep& sweep) {
@@ -55,12 +56,23 @@ Doubts doubts_about(const Sweep& sweep) {
     return doubts;
 }
 
-Doubts doubts_about(const WalkForward& walk) {
-    if (walk.unchosen == 0) return {};
-    return {fill(
-        "{} of {} folds had nothing to choose by: no point has a value there, as where none has traded, or all are "
-        "ruined. Such a fold stays with the choice before it, and the first takes the first point of the grid",
-        walk.unchosen, walk.folds.size())};
+Doubts doubts_about(const WalkForward& walk, const std::optional<RankBy>& best_by) {
+    Doubts doubts;
+    if (walk.unchosen > 0) {
+        doubts.push_back(fill(
+            "{} of {} folds had nothing to choose by: no point has a value there, as where none has traded, or all are "
+            "ruined. Such a fold stays with the choice before it, and the first takes the first point of the grid",
+            walk.unchosen, walk.folds.size()));
+    }
+    const std::size_t misled = std::ranges::count(walk.folds, true, &FoldResult::passes_over_better);
+    if (misled > 0) {
+        const Metric metric = best_by->metric;
+        doubts.push_back(fill(
+            "in {} of {} folds a point had earned more than the choice, and was passed over: there is no `{}` without "
+            "{}. `returns.total_pct` ranks it, too",
+            misled, walk.folds.size(), metric.row().key, needed_losses(metric)));
+    }
+    return doubts;
 }
 
 }  // namespace torvex

@@ -221,7 +221,20 @@ def test_points_that_never_lost():
         for settings in ({}, dict(windowed=60)):
             (text,) = searched(rule, WAVES, best_by=name, grid=grid, **settings)
             assert "of 3 points have gained and rank last all the same" in text and "`returns.total_pct` ranks" in text
-    assert searched(rule, WAVES, best_by="total_pct", grid=grid) == []
+        (text,) = searched(rule, WAVES, best_by=name, grid=grid, walkforward=(60, 60))
+        assert "in 3 of 3 folds a point had earned more than the choice, and was passed over" in text
+        assert f"there is no `trades.{name}` without a trade that lost" in text
+    for settings in ({}, dict(walkforward=(60, 60))):
+        assert searched(rule, WAVES, best_by="total_pct", grid=grid, **settings) == []
+
+
+def test_points_without_a_bar_that_lost():
+    """One sells before the price falls, the other holds on."""
+    rule = "{enter: !lt {lhs: close, rhs: 120}, exit: !gt {lhs: close, rhs: !param ABOVE}}"
+    fall = RISING[:150] + [RISING[100]] * 20
+    for name in ("sortino", "calmar", "recovery_factor"):
+        (text,) = searched(rule, fall, best_by=name, grid=[{"ABOVE": [130, 1000]}])
+        assert text.startswith("1 of 2 points have gained and rank last") and "without bars that lost" in text
 
 
 def test_folds_without_a_choice():

@@ -195,7 +195,7 @@ Ref optimize(Arguments& arguments) {
     }
     WalkForward walk = found(run_watched(
         interrupt, [&] { return walk_forward(trials, settings.best_by, *folds, interrupt.stop()); }));
-    warn_each(doubts_about(walk));
+    warn_each(doubts_about(walk, settings.best_by));
     if (is_panel) return new_object(PanelWalkForwardResult(std::move(walk), settings.columns()));
     return new_object(WalkForwardResult(std::move(walk), settings.columns()));
 }
