@@ -302,6 +302,18 @@ def test_shares_that_are_no_shares(document, text):
         assert text in told
 
 
+def test_values_of_a_search_that_a_run_would_be_told_of():
+    rule = "{enter: !gt {lhs: close, rhs: !sma {period: 5}}, exit: !param EXIT}, sizing: !param SIZE"
+    for settings in ({}, dict(walkforward=(60, 60))):
+        for grid, text in (
+            ({"SIZE": [0.5, 1, 50, 60], "EXIT": False}, "a size of 50 is 50 times the account"),
+            ({"SIZE": 0.5, "EXIT": [False, {"every": 9}, {"is_weekend": {}}]}, "reads the time of the bars"),
+        ):
+            (told,) = searched(rule, UNTIMED, grid=[grid], **settings)
+            assert text in told
+        assert searched(rule, UNTIMED, grid=[{"SIZE": [0.5, 1], "EXIT": False}], **settings) == []
+
+
 def test_sizes_and_levels_that_are_meant():
     levels = "{root: GOLD, long: {enter: true, stop_loss: 60, take_profit: 150}, sizing: 1}"
     assert warned(lambda: run(levels)) == []

@@ -13,6 +13,7 @@
 #include "python/src/wallet/account_classes.h"
 #include "spec/document/yaml.h"
 #include "sweep/range.h"
+#include "sweep/readiness.h"
 #include "sweep/search_doubts.h"
 
 namespace torvex::python {
@@ -187,6 +188,9 @@ Ref optimize(Arguments& arguments) {
     settings.best_by = found(ranking.read(trials.grid));
 
     SweepInterrupt interrupt;
+    // What is refused there the search refuses, too.
+    const auto doubts = run_watched(interrupt, [&] { return doubts_about(trials, interrupt.stop()); });
+    if (doubts) warn_each(*doubts);
     if (!folds) {
         settings.window = asked.get<"windowed">().value_or(0);
         Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));
