@@ -28,6 +28,14 @@ Doubts unranked_winners(const Sweep& sweep) {
         winners, sweep.rows.size(), metric.row().key, losses)};
 }
 
+Doubts grown_amounts(const Sweep& sweep) {
+    if (!sweep.hangs_on_growth) return {};
+    return {fill(
+        "the `{}` of a window counts what earlier ones have made: had all begun with the same money, another point would "
+        "be the best. `returns.total_pct` and `trades.average_return_pct` compare them alike",
+        sweep.settings.best_by->metric.row().key)};
+}
+
 Doubts no_ranking(const Sweep& sweep) {
     if (sweep.ranked > 0) return {};
     return {fill(
@@ -52,7 +60,9 @@ Doubts doubts_about(const Sweep& sweep) {
     if (!sweep.settings.best_by) return {};
     Doubts doubts = unranked_winners(sweep);
     if (doubts.empty()) doubts = no_ranking(sweep);
-    std::ranges::move(uneven_waits(sweep), std::back_inserter(doubts));
+    for (const auto find : {grown_amounts, uneven_waits}) {
+        std::ranges::move(find(sweep), std::back_inserter(doubts));
+    }
     return doubts;
 }
 

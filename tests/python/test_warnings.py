@@ -237,6 +237,18 @@ def test_points_without_a_bar_that_lost():
         assert text.startswith("1 of 2 points have gained and rank last") and "without bars that lost" in text
 
 
+def test_windows_that_begin_with_what_earlier_ones_have_made():
+    """One point makes 100 % in the first window, the other 150 % in the last."""
+    snapshots = [{"GOLD": Candle(*[price] * 4, 1)} for price in [100] * 20 + [200] * 160 + [500] * 20]
+    distance = "!mul {lhs: !sub {lhs: close, rhs: 150}, rhs: !param SIGN}"
+    rule = "{enter: !lt {lhs: %s, rhs: 0}, exit: !gt {lhs: %s, rhs: 0}}" % (distance, distance)
+    grid = [{"SIGN": [1, -1]}]
+    (text,) = searched(rule, snapshots, best_by="final_equity", grid=grid, windowed=50)
+    assert "had all begun with the same money, another point would be the best" in text
+    for settings in (dict(best_by="total_pct", windowed=50), dict(best_by="final_equity")):
+        assert searched(rule, snapshots, grid=grid, **settings) == []
+
+
 def test_folds_without_a_choice():
     flat = [RISING[0]] * 150 + WAVES
     rule = "{enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}"
