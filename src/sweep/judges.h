@@ -7,7 +7,7 @@
 
 namespace torvex {
 
-inline constexpr Metric kBefore = "run.initial_equity";
+inline constexpr Metric kBefore = "run.initial_equity";  // what earlier windows have left to one
 
 struct SweepSettings {
     std::vector<Metric> named = {};  // what users want to be told
