@@ -300,6 +300,7 @@ ODD_RULES = [
     ("{root: GOLD, long: {enter: true}, sizing: -0.5}", "a size of -0.5 counts as 0.5"),
     ("{long: {enter: true}, sizing: 10}", "10 % is 0.1"),
     ("{root: GOLD, long: {enter: true, stop_loss: 0.95}}", "long positions in GOLD is 0.95, which no price comes near"),
+    ("{root: GOLD, long: {enter: true, stop_loss: -0.05}}", "long positions in GOLD is -0.05, which no price comes near"),
     ("{root: GOLD, long: {enter: true, take_profit: 1.1}}", "long positions in GOLD is 1.1, which every price has passed"),
     ("{root: GOLD, short: {enter: true, stop_loss: 1.05}}", "such as `!mul {lhs: entry, rhs: 1.05}`"),
 ]
