@@ -67,6 +67,13 @@ Doubts doubts_about(const Sweep& sweep) {
 }
 
 Doubts doubts_about(const WalkForward& walk, const std::optional<RankBy>& best_by) {
+    if (!best_by) {
+        if (walk.grid.size() == 1) return {};
+        return {fill(
+            "nothing was chosen: without `best_by` every fold trades the first of the {} points. `best_by=\"sharpe\"` "
+            "chooses",
+            walk.grid.size())};
+    }
     Doubts doubts;
     if (walk.unchosen > 0) {
         doubts.push_back(fill(

@@ -256,6 +256,10 @@ def test_folds_without_a_choice():
     (text,) = searched(rule, flat, **settings)
     assert text.startswith("2 of 6 folds had nothing to choose by")
     assert searched(rule, WAVES, **settings) == []
+    del settings["best_by"]
+    (text,) = searched(rule, WAVES, **settings)
+    assert "without `best_by` every fold trades the first of the 2 points" in text
+    assert searched(rule, WAVES, **settings | dict(grid=[{"DAYS": 5}])) == []
 
 
 def test_a_warning_that_is_raised_leaves_the_account_alone():
@@ -317,7 +321,7 @@ def test_shares_that_are_no_shares(document, text):
 
 def test_values_of_a_search_that_a_run_would_be_told_of():
     rule = "{enter: !gt {lhs: close, rhs: !sma {period: 5}}, exit: !param EXIT}, sizing: !param SIZE"
-    for settings in ({}, dict(walkforward=(60, 60))):
+    for settings in ({}, dict(walkforward=(60, 60), best_by="total_pct")):
         for grid, text in (
             ({"SIZE": [0.5, 1, 50, 60], "EXIT": False}, "a size of 50 is 50 times the account"),
             ({"SIZE": 0.5, "EXIT": [False, {"every": 9}, {"is_weekend": {}}]}, "reads the time of the bars"),
@@ -486,6 +490,7 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
+        (lambda: t.optimize(DOCUMENT, bars(), grid=[{}], best_by="returns.sharpe_ratio"), "the nearest names: `sharpe`"),
         (lambda: t.optimize(GOLD, bars()), "enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}"),
         (lambda: t.evaluate_report(GOLD), "`strategy.run(wallet, bars)`"),
         (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),
