@@ -5,7 +5,10 @@
 #include <set>
 
 #include "base/text.h"
+#include "evaluation/level_doubts.h"
+#include "evaluation/rule_doubts.h"
 #include "metrics/positions.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 namespace {
@@ -18,17 +21,17 @@ bool has_price_of(const Snapshot& bar, const Symbol& symbol) {
 Doubts long_wait(const EndedRun& run) {
     const std::size_t bars = run.report.equity_curve.size();
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
-    if (run.patience > bars && did_nothing) {
+    if (run.rules.patience > bars && did_nothing) {
         return {fill(
             "nothing was traded: a rule of this strategy waits for {} bars until its start no longer shows, and there "
             "were {}. `unstable()` waives the wait",
-            run.patience, bars)};
+            run.rules.patience, bars)};
     }
-    if (run.patience <= bars / 2 || run.patience > bars) return {};
+    if (run.rules.patience <= bars / 2 || run.rules.patience > bars) return {};
     return {fill(
         "nothing was traded on the first {} of {} bars: a rule of this strategy waits until its start no longer shows. "
         "Earlier bars fill the time, and `unstable()` waives the wait",
-        run.patience, bars)};
+        run.rules.patience, bars)};
 }
 
 // What is worth nothing on a bar ruins the account, or halves it for that bar.
@@ -69,53 +72,6 @@ Doubts stranded(const EndedRun& run) {
             "{} has no bar in the last {}, and is held to the end: its money stands still at the last price. Whatever "
             "was delisted has to be sold before, as by an exit that reads a column of the bars",
             symbol.str(), silent)};
-    }
-    return {};
-}
-
-double close_before(std::span<const Snapshot> bars, std::uint64_t bar, const Symbol& symbol) {
-    while (bar > 0) {
-        const Candle* candle = bars[--bar].bar_of(symbol);
-        if (candle && candle->has_price()) return candle->close;
-    }
-    return std::numeric_limits<double>::quiet_NaN();
-}
-
-// A level on the wrong side of the price closes each position on the bar after it was opened. So may a tight one; but a
-// stop that sells fills at its level or below, and a take-profit at its level or above, so fills beyond both the entry and
-// the last close tell them apart. A level that only follows the price has closed some positions later.
-Doubts passed_levels(const EndedRun& run) {
-    constexpr std::size_t few = 3;
-    if (run.bars.empty() || run.has_odd_levels) return {};
-    struct Level {
-        std::size_t closed = 0, at_once = 0, wrong = 0;
-        std::optional<Symbol> symbol{};
-    };
-    std::map<std::pair<OrderKind, Side>, Level> levels;  // by the side of the position
-    Positions positions(run.report.open_positions);
-    for (const BarFill& of_run : run.report.fills) {
-        const Fill& fill = of_run.fill;
-        const std::optional<Trade> trade = positions.book(of_run);
-        const bool is_stop = fill.kind == OrderKind::stop;
-        if (!trade || (!is_stop && fill.kind != OrderKind::take_profit)) continue;
-        Level& level = levels[{fill.kind, trade->side}];
-        ++level.closed;
-        if (trade->bars_held() > 1) continue;
-        ++level.at_once;
-        const double close = close_before(run.bars, of_run.bar, fill.symbol);
-        const bool lies_above = is_stop == (trade->side == Side::buy);
-        level.wrong += lies_above ? fill.price >= std::fmax(close, trade->entry_price)
-                                  : fill.price <= std::fmin(close, trade->entry_price);
-        level.symbol = fill.symbol;
-    }
-    for (const auto& [of, level] : levels) {
-        if (level.wrong < few || 20 * level.at_once < 19 * level.closed) continue;
-        const bool is_stop = of.first == OrderKind::stop, is_long = of.second == Side::buy;
-        return {fill(
-            "the {} of {} positions has closed {} of {} at once, as in {}: it belongs {} the price, such as "
-            "`!mul {lhs: entry, rhs: {}}`",
-            is_stop ? "stop-loss" : "take-profit", is_long ? "long" : "short", level.at_once, level.closed,
-            level.symbol->str(), is_stop == is_long ? "below" : "above", is_stop == is_long ? "0.95" : "1.05")};
     }
     return {};
 }
@@ -161,14 +117,24 @@ Doubts tiny_prices(const EndedRun& run) {
     return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
-                                                  short_of_cash, passed_levels, tiny_prices};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,   short_of_cash,
+                                                  passed_levels, passed_spreads, tiny_prices};
 
 }  // namespace
 
 const char* const kTinyPrices =
     "`zscore`, `skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio` see no movement in so "
     "small ones. They do in prices that are multiplied by a million";
+
+KnownRules known_rules(const BegunRun& run) {
+    KnownRules known{.patience = readiness_of(run.strategy).stable_bars(),
+                     .has_odd_levels = !odd_levels(run).empty()};
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        const bool is_level = rule.use == RuleFacts::Use::stop || rule.use == RuleFacts::Use::target;
+        known.guards_spread |= is_level && !rule.symbol;
+    });
+    return known;
+}
 
 Closes closes_of(std::span<const double> closes) {
     Closes found;

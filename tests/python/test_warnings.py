@@ -374,6 +374,17 @@ def test_levels_on_the_wrong_side_of_the_price(side, above, below):
         assert warned(lambda: run(GUARDED % (side, level, f"!mul {{lhs: entry, rhs: {tight}}}"))) == []
 
 
+def test_levels_of_a_spread_that_are_scores():
+    """The spread lies below -3 on most days."""
+    both = [{**gold, **tin} for gold, tin in zip(bars(), bars(frame=FRAME[::-1] * 1.5, symbol="TIN"))]
+    score = t.zscore(close(pick("GOLD")) - close(pick("TIN")), 20)
+    pair = t.PairsStrategy("GOLD", "TIN").long_spread_on(score < -1, score > 0)
+    (told,) = warned(lambda: pair.long_spread_stop_loss(t.value(-3.0)).run(PaperWallet(1000.0), both))
+    assert "legs were closed on the bar after they were opened" in told and "no z-scores" in told
+    for guarded in (pair, pair.long_spread_stop_loss(t.value(-200.0))):
+        assert warned(lambda: guarded.run(PaperWallet(1000.0), both)) == []
+
+
 def test_levels_that_follow_the_price():
     """More than half of these positions are opened below their stop."""
     trail = "!sub {lhs: !rolling_max {source: high, period: 10}, rhs: !mul {lhs: !atr {period: 10}, rhs: 1.5}}"
@@ -490,7 +501,7 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
-        (lambda: t.optimize(DOCUMENT, bars(), grid=[{}], best_by="returns.sharpe_ratio"), "the nearest names: `sharpe`"),
+        (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="returns.sharpe_ratio"), "the nearest names: `sharpe`"),
         (lambda: t.optimize(GOLD, bars()), "enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}"),
         (lambda: t.evaluate_report(GOLD), "`strategy.run(wallet, bars)`"),
         (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),

@@ -1,9 +1,7 @@
 #include "python/src/strategies/run.h"
 
-#include "evaluation/rule_doubts.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/wallet_methods.h"
-#include "strategies/rule_facts.h"
 
 namespace torvex::python {
 
@@ -91,12 +89,10 @@ RunReport RunAccount::explaining(const Market& market,
                                  const Closes* of_frame) const {
     warn_of_rest();
     const auto warn_of_doubts = warning_of_doubts(market, wallet_);
-    std::uint64_t patience = 0;
-    bool has_odd_levels = false;
+    KnownRules rules;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
-        patience = readiness_of(strategy).stable_bars();
-        has_odd_levels = !odd_levels({strategy, market, *wallet_, wallet_.paper()}).empty();
+        rules = known_rules({strategy, market, *wallet_, wallet_.paper()});
         warn_of_doubts(strategy);
         if (wallet_.paper()) return;
         const LockHeld lock;
@@ -108,7 +104,7 @@ RunReport RunAccount::explaining(const Market& market,
         if (!wallet_.paper()) return report;
         const std::span<const Snapshot> bars = of_frame ? std::span<const Snapshot>() : market.bars();
         const Closes closes = of_frame ? *of_frame : closes_of(bars);
-        warn_each(doubts_about(EndedRun{report, patience, closes, bars, has_odd_levels}));
+        warn_each(doubts_about(EndedRun{report, rules, closes, bars}));
         return report;
     } catch (const PythonError&) {
         if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);
