@@ -483,6 +483,23 @@ def test_minutes_of_a_single_day():
     assert "a year has about 525960 of these bars" in told
 
 
+def test_numbers_that_metrics_take_for_others():
+    returns = FRAME.close.pct_change()
+    report = GOLD.run(PaperWallet(1000.0), FRAME)
+    for call, text in (
+        (lambda: t.metrics.sharpe(returns, 0.0, 252), "`dropna()` leaves that out"),
+        (lambda: t.metrics.ulcer_index(FRAME.close.shift(-1)), "`dropna()` leaves that out"),
+        (lambda: t.metrics.sharpe(returns[1:], 4.0, 252), "a risk-free rate of 4 is 400 % a year"),
+        (lambda: t.evaluate_report(report, risk_free_rate=2.5), "2.5 % is 0.025"),
+        (lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), UNTIMED, risk_free_rate=2), "2 % is 0.02"),
+        (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], risk_free_rate=2), "2 % is 0.02"),
+        (lambda: t.metrics.value_at_risk(returns[1:], 95), "95 % is 0.95"),
+    ):
+        (told,) = warned(call)
+        assert text in told
+    assert warned(lambda: t.metrics.sharpe(returns[1:], 0.04, 252)) == []
+
+
 def test_a_universe_whose_names_do_not_match():
     both = [{**gold, **tin} for gold, tin in zip(bars(), bars(symbol="TIN"))]
     listed = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 0)

@@ -157,6 +157,7 @@ Ref optimize(Arguments& arguments) {
     std::optional<Smoothing> smoothing = read_smoothing(asked);
     if (!is_panel) streams.bars.push_back(snapshots_from_sequence(asked.get<"snapshots">()));
     if (!streams.bars.empty()) warn_each(doubts_about_year(streams.bars.front(), asked.get<"bars_per_year">()));
+    warn_each(doubts_about_rate(asked.get<"risk_free_rate">()));
     const Params params = params_of(asked.get<"params">());
     read_keyword("params", expect_no_axes(params));
     WrittenText written = written_text(asked.get<"text">(), asked.get<"base_dir">(), asked.get<"imports">(),
