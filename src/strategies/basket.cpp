@@ -133,7 +133,7 @@ bool Basket::guards() const {
 }
 
 std::size_t Basket::quiet_bars() const {
-    return is_due_ || !is_bar_of_rules() ? 0 : rebalance_.quiet_bars(kSlice);
+    return is_due_ || !is_bar_of_rules() ? 0 : rebalance_.bars_until_one_holds(kSlice);
 }
 
 }  // namespace torvex
