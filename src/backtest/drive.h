@@ -54,7 +54,7 @@ public:
 private:
     void look_ahead() {
         ahead_ = BarsAhead::first_of(left_, kSlice).with(candles_);
-        candles_.lay_out(ahead_);
+        candles_.lay_out(ahead_, kSlice);
     }
 
     std::span<const Snapshot> left_;

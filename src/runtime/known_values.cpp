@@ -84,7 +84,7 @@ BarsAhead KnownValues::bars() {
     const std::lock_guard lock(mutex_);
     if (!room_for_candles_ && !bars_.empty()) {
         room_for_candles_.emplace(bars_.size() * bars_.now().size() * (sizeof(Candle) / sizeof(MaybeReal)));
-        room_for_candles_->is_there() ? candles_.lay_out(bars_) : room_for_candles_.reset();
+        room_for_candles_->is_there() ? candles_.lay_out(bars_, bars_.size()) : room_for_candles_.reset();
     }
     return candles_.empty() ? BarsAhead() : bars_.with(candles_);
 }

@@ -2,9 +2,10 @@
 
 namespace torvex {
 
-void CandleRows::lay_out(std::span<const Snapshot> bars) {
+void CandleRows::lay_out(std::span<const Snapshot> bars, std::size_t most) {
     bars_ = bars;
     if (bars.empty()) return;
+    candles_.reserve(bars.front().size() * most);
     candles_.resize(bars.front().size() * bars.size());
     for (std::size_t bar = 0; bar < bars.size(); ++bar) {
         Candle* candle = &candles_[bar];

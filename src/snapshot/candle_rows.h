@@ -7,8 +7,8 @@ namespace torvex {
 
 class CandleRows {
 public:
-    // Of bars that carry the same, which are lent.
-    void lay_out(std::span<const Snapshot> bars);
+    // Of bars that carry the same, which are lent. Another time there may be more, for which room is made now.
+    void lay_out(std::span<const Snapshot> bars, std::size_t most);
 
     bool empty() const { return bars_.empty(); }
 
