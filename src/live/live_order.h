@@ -70,6 +70,7 @@ struct LiveOrder {
 
     bool rests() const { return price > 0.0; }
     bool is_leg() const { return rests() && kind != OrderKind::limit; }
+    bool is_for(OrderId asked) const { return id == asked || (take_profit && take_profit_id == asked); }
     double left() const { return is_over ? 0.0 : std::fmax(units - traded.units, 0.0); }
     Traded untold() const { return traded - told; }
 

@@ -16,7 +16,7 @@
 
 namespace torvex {
 
-class LiveWallet : public Wallet {
+class LiveWallet : public Wallet, public Outbox {
 public:
     explicit LiveWallet(std::unique_ptr<VenueBackend> venue);
 
@@ -60,11 +60,13 @@ public:
     // --- runs ---
     void begin_run(std::span<const Units> owned) override;
     void end_run() override;
+    Outbox* outbox() override { return this; }
     void gather_orders(Gathering gathering) override { gathering_ = std::move(gathering); }
     void send_orders() override;
     bool is_waiting(OrderId order) const override;
     void stay_out(const Symbol& symbol, Side of_entry) override;
-    bool only_watch() override;
+    void only_watch() override { is_watching_ = state().run.has_value(); }
+    bool has_to_leave() const override;
 
     // What the account tracks. The state of another kind of account is none, and ignored.
     Json snapshot_state() const override;

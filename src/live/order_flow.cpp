@@ -276,11 +276,14 @@ void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     OwnedPart* left = part_of(order);
     Guards* guards = left ? &left->guards : (is_users ? state.users_guards : state.guards).find(order.symbol);
     if (!guards) return;
-    const bool is_granted = order.is_over && is_flat(order.units - order.traded.units, order.units);
+    const bool is_done = order.is_over && is_flat(order.units - order.traded.units, order.units);
     for (std::optional<Guard>* guard : guards->both()) {
         const bool is_meant = *guard && ((*guard)->id == order.id || order.take_profit);
         if (!is_meant) continue;
-        if (is_granted) {
+        const auto rests = [&](const LiveOrder& other) {
+            return other.is_for((*guard)->id) && other.left() > 0.0;
+        };
+        if (is_done && std::ranges::none_of(state.orders, rests)) {
             guard->reset();
         } else if ((*guard)->size.kind == Size::Kind::units) {
             (*guard)->size.number = std::fmax(std::fabs((*guard)->size.number) - units, 0.0);
@@ -299,7 +302,6 @@ bool OrderFlow::is_current() const {
 // first.
 Answer<void> OrderFlow::read() {
     read_at_ = 0;
-    if (Answer<void> recovered = recover(); !recovered) return recovered;
     for (int reading = 0; reading < kReadings; ++reading) {
         const std::uint64_t news = news_;
         Answer<VenueAccount> account = fetch_account();
@@ -307,6 +309,7 @@ Answer<void> OrderFlow::read() {
         account_ = std::move(*account);
         if (const Status own = check_owner(state); !own) return refused(own.error().text());
         if (!account_.owner.empty()) state.owner = account_.owner;
+        if (Answer<void> recovered = recover(); !recovered) return recovered;
         // An order tells under which ids it has traded, so the fills are read before it is asked.
         Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
         if (!fills) return std::unexpected(fills.error());
@@ -525,6 +528,27 @@ OwnedPart* OrderFlow::closed_by(const LiveOrder& order) {
     return part == state.run->parts.end() ? nullptr : &*part;
 }
 
+// The last stop that was placed is the one that is meant, together with what rests beside it at the same price. A run
+// guards all that it has.
+void OrderFlow::recover_guards(LiveOrder& order) {
+    Guards& guards = guards_behind(order);
+    const auto recover = [&](OrderKind kind, double trigger, OrderId& id) {
+        std::optional<Guard>& guard = guards.of(kind);
+        double units = order.units;
+        for (const LiveOrder& other : state.orders) {
+            const bool is_beside =
+                guard && is_flat(guard->trigger - trigger, trigger) && other.is_for(guard->id);
+            if (!is_beside || other.left() <= 0.0) continue;
+            units += other.left();
+            id = guard->id;
+        }
+        guard = Guard{trigger, state.run ? Size::position_fraction(1.0) : Size::units(units), id,
+                      order.side == Side::sell ? Side::buy : Side::sell};
+    };
+    recover(order.kind, order.price, order.id);
+    if (order.take_profit) recover(OrderKind::take_profit, *order.take_profit, order.take_profit_id);
+}
+
 Answer<void> OrderFlow::recover() {
     if (!recovery_) return {};
     if (const std::int64_t left = recovery_->not_before - venue_->now(); left > 0) {
@@ -540,35 +564,27 @@ Answer<void> OrderFlow::recover() {
     // One that has traded in the meantime can be in two of the venue's lists.
     const auto repeated = std::ranges::unique(*found, {}, &LiveOrder::client_id);
     found->erase(repeated.begin(), repeated.end());
-    for (LiveOrder& order : *found) {
+    // By what each of them has left of a position, the orders after it are known.
+    if (const Answer<void> followed = follow(is_open); !followed && followed.error().sense != Sense::refused)
+        return followed;
+    const Answer<std::vector<Answer<OrderState>>> states = venue_->look_up(*found);
+    if (!states) return std::unexpected(states.error());
+    for (std::size_t i = 0; i < found->size(); ++i) {
+        LiveOrder& order = (*found)[i];
         order.id = state.next_id.take();
         if (order.take_profit) order.take_profit_id = state.next_id.take();
-        if (OwnedPart* part = closed_by(order)) {
-            if (order.is_leg()) {
-                // Lists of stops don't tell what they have traded. By what one has left, the orders after it are known.
-                const Answer<std::vector<Answer<OrderState>>> states = venue_->look_up({&order, 1});
-                if (!states) return std::unexpected(states.error());
-                if (states->front()) order.traded = states->front()->traded;
-            }
-            order.id = part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
-            part->units += toward(order.side, order.traded.units);
+        if (const OwnedPart* part = closed_by(order)) {
+            order.id = order.take_profit_id =
+                part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
         }
-        // What was held when the state was saved has been moved by it.
-        state.held.by_asset[venue_->asset_of(order.symbol)] += toward(order.side, order.traded.units);
         order.asked = order.units;
         order.is_known = true;
         order.is_of_run = state.run.has_value();
         state.last_stamp = std::max(state.last_stamp, stamp_of(order.client_id));
         state.own_ids.by_id[order.venue_id] = venue_->now();
+        if (order.is_leg()) recover_guards(order);
         state.orders.push_back(order);
-        if (!order.is_leg()) continue;
-        // The last stop that was placed is the one that is meant.
-        const Side guarded = order.side == Side::sell ? Side::buy : Side::sell;
-        const Guard guard{order.price, Size::units(order.units), order.id, guarded};
-        Guards& guards = guards_behind(order);
-        guards.of(order.kind) = guard;
-        if (order.take_profit)
-            guards.take_profit = Guard{*order.take_profit, guard.size, order.take_profit_id, guarded};
+        if ((*states)[i]) learn(state.orders.back(), *(*states)[i]);
     }
     recovery_.reset();
     return {};

@@ -69,8 +69,7 @@ bool LiveWallet::leaves(const Symbol& symbol, const Wish& wish) const {
 }
 
 // Whoever holds nothing and waits for nothing has nothing to leave.
-bool LiveWallet::only_watch() {
-    is_watching_ = state().run.has_value();
+bool LiveWallet::has_to_leave() const {
     return is_watching_ && (!positions().empty() || !state().wishes.empty());
 }
 
