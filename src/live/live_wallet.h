@@ -10,7 +10,6 @@
 #pragma once
 
 #include "live/order_flow.h"
-#include "portfolio/marks.h"
 #include "wallet/purse.h"
 #include "wallet/wallet.h"
 
@@ -120,9 +119,6 @@ private:
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
     Submission stand(const Symbol& symbol, Wish wish, bool is_sent);
-    Marks prices_now(const SymbolTable<Wish>& wishes) const;
-    std::vector<Claim> claims_of(const SymbolTable<Wish>& wishes, const Marks& prices) const;
-    void fit(std::vector<Claim>& claims, const Marks& prices) const;
 
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
