@@ -430,6 +430,8 @@ def test_numbers_that_an_indicator_never_reaches(signal, written):
         assert "compared with a number that it never reaches" in told
     for met in (t.stochastic(close(), 14) * 100 > 80, t.rsi(close(), 14) < 30, t.stochastic(close(), 14) > 0.8):
         assert warned(lambda: met.feed(FRAME)) == []
+    for switch in ("!gt {lhs: !param LEVEL, rhs: 0}", "!gt {lhs: !rsi {period: 14}, rhs: !param LEVEL}"):
+        assert searched("{enter: %s}" % switch, UNTIMED, grid=[{"LEVEL": [0, 50]}]) == []
 
 
 def test_indicators_of_a_volume_that_is_not_there():
