@@ -55,8 +55,8 @@ Levels levels_of(const EndedRun& run) {
 
 }  // namespace
 
-// A level on the wrong side of the price closes each position on the bar after it was opened. One that follows the price is
-// now and then there, and closes others later.
+// A level on the wrong side of the price closes each position on the bar after it was opened. One that follows the
+// price is there now and then, and closes others later.
 Doubts passed_levels(const EndedRun& run) {
     constexpr std::size_t few = 3;
     if (run.bars.empty() || run.rules.has_odd_levels) return {};
