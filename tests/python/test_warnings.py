@@ -385,6 +385,15 @@ def test_levels_of_a_spread_that_are_scores():
         assert warned(lambda: guarded.run(PaperWallet(1000.0), both)) == []
 
 
+def test_levels_of_children_that_share_a_symbol():
+    """What closes a child's position is often but a part of what the account holds."""
+    child = "{name: %s, strategy: {root: GOLD, sizing: 0.5, %s: {enter: !%s {lhs: close, rhs: !sma {period: 9}}, %s: !mul {lhs: entry, rhs: %s}}}}"
+    hedged = "{children: [%s, %s]}" % (child % ("a", "long", "gt", "stop_loss", "%s"), child % ("b", "short", "lt", "take_profit", 0.99))
+    (told,) = warned(lambda: run(hedged % 1.05))
+    assert "the stop-loss of long positions has closed" in told
+    assert warned(lambda: run(hedged % 0.99)) == []
+
+
 def test_levels_that_follow_the_price():
     """More than half of these positions are opened below their stop."""
     trail = "!sub {lhs: !rolling_max {source: high, period: 10}, rhs: !mul {lhs: !atr {period: 10}, rhs: 1.5}}"
