@@ -70,8 +70,8 @@ Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     }
     // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < parts.size(); ++i) {
-        auto& [row, part, id] = parts[i];
-        const double before = held(row), wanted = before + flow.moves[i].delta;
+        double& part = parts[i].delta;
+        const double before = held(parts[i].row), wanted = before + flow.moves[i].delta;
         if (wanted > 0.0) part = std::fmax(part, -std::fmax(before, 0.0));
         if (wanted < 0.0) part = std::fmin(part, std::fmax(-before, 0.0));
     }
@@ -80,7 +80,7 @@ Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
 
 // An order that the account has cut is filled, but not for everyone.
 void tell_who_got_nothing(Clearing& clearing, const Flow& flow, const Moves& parts) {
-    for (const auto& [row, asked, id] : flow.moves) {
+    for (const auto& [row, asked, id, request] : flow.moves) {
         const auto has_traded = [&](const Flow::Move& part) { return part.row == row && !is_flat(part.delta); };
         if (!is_flat(asked) && std::ranges::none_of(parts, has_traded))
             clearing.reject(row, id, flow.symbol, WalletError::exposure_limit);
@@ -402,7 +402,8 @@ void Clearing::turn_down(const Flow& flow, WalletError error) {
     Moves parts = parts_of(*this, flow, nothing);
     if (const double rest = -sum(parts); !is_flat(rest)) share_among_holders(*this, flow.symbol, rest, parts);
     for (std::size_t i = 0; i < flow.moves.size(); ++i) {
-        const auto& [row, delta, id] = flow.moves[i];
+        const auto& [row, delta, id, request] = flow.moves[i];
+        parts[i].request.reset();
         if (is_flat(delta) || !is_flat(parts[i].delta - delta)) reject(row, id, flow.symbol, error);
     }
     const auto trades = [](const Flow::Move& part) { return !is_flat(part.delta); };
