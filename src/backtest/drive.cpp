@@ -12,7 +12,7 @@ class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
         : strategy_(strategy), account_(account), bars_(bars), options_(options) {
-        if (!options.trades) account.only_watch();
+        if (outbox_ && !options.trades) outbox_->only_watch();
         report_.initial_equity = account.equity();
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
@@ -25,7 +25,8 @@ public:
         book(account_.poll_fills());
         has_bar_ = strategy_.update(bars);
         if (bar_number() == 0 && options_.on_start) options_.on_start(strategy_);
-        if (!report_.ruin_bar && strategy_.is_ready() && (options_.trades || is_to_leave())) {
+        if (!report_.ruin_bar && strategy_.is_ready() &&
+            (options_.trades || (outbox_ && outbox_->has_to_leave()))) {
             trade(bar_number() + 1 == bars_);
             take_rejections();
         }
@@ -107,9 +108,6 @@ private:
         steps.finish_bar({});
     }
 
-    // Whether a strategy that does not trade is asked what it wants to be out of.
-    bool is_to_leave() { return !options_.trades && account_.only_watch(); }
-
     std::uint64_t bar_number() const { return report_.equity_curve.size(); }
 
     void book(const std::vector<Fill>& fills) {
@@ -147,13 +145,13 @@ private:
         const auto is_settled_next = [this, is_last](const Symbol& symbol) {
             return is_last && options_.closeout.settles(symbol);
         };
-        account_.gather_orders({is_settled_next, owners_ != nullptr});
+        if (outbox_) outbox_->gather_orders({is_settled_next, owners_ != nullptr});
         if (is_last && options_.closeout.rebalances) {
             rebalance();
         } else if (has_bar_) {
             strategy_.trade(account_);
         }
-        account_.send_orders();
+        if (outbox_) outbox_->send_orders();
     }
     void rebalance() {
         const auto symbols = std::views::keys(options_.closeout.targets);
@@ -177,6 +175,7 @@ private:
     const std::size_t bars_;
     const DriveOptions& options_;
     PositionOwners* const owners_ = strategy_.owners();
+    Outbox* const outbox_ = account_.outbox();
     SymbolBars symbol_bars_;
     bool has_bar_ = false;       // the strategy, on the current one
     std::vector<double> worth_;  // after each of the quiet bars that are passing

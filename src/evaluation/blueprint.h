@@ -16,6 +16,7 @@ struct Blueprint {
     DocumentKind kind;
     std::set<std::string> trades;  // the symbols that the bars of a run have to carry
     Build build;
+    bool needs_money = true;  // else an account with nothing left is no fault, but ruined on its first bar
 };
 
 Blueprint blueprint_of(const StrategyDocument& document);

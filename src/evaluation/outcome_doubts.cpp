@@ -5,7 +5,10 @@
 #include <set>
 
 #include "base/text.h"
+#include "evaluation/level_doubts.h"
+#include "evaluation/rule_doubts.h"
 #include "metrics/positions.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 namespace {
@@ -18,17 +21,17 @@ bool has_price_of(const Snapshot& bar, const Symbol& symbol) {
 Doubts long_wait(const EndedRun& run) {
     const std::size_t bars = run.report.equity_curve.size();
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
-    if (run.patience > bars && did_nothing) {
+    if (run.rules.patience > bars && did_nothing) {
         return {fill(
             "nothing was traded: a rule of this strategy waits for {} bars until its start no longer shows, and there "
             "were {}. `unstable()` waives the wait",
-            run.patience, bars)};
+            run.rules.patience, bars)};
     }
-    if (run.patience <= bars / 2 || run.patience > bars) return {};
+    if (run.rules.patience <= bars / 2 || run.rules.patience > bars) return {};
     return {fill(
         "nothing was traded on the first {} of {} bars: a rule of this strategy waits until its start no longer shows. "
         "Earlier bars fill the time, and `unstable()` waives the wait",
-        run.patience, bars)};
+        run.rules.patience, bars)};
 }
 
 // What is worth nothing on a bar ruins the account, or halves it for that bar.
@@ -114,13 +117,24 @@ Doubts tiny_prices(const EndedRun& run) {
     return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait, worthless, stranded, short_of_cash, tiny_prices};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,   short_of_cash,
+                                                  passed_levels, passed_spreads, tiny_prices};
 
 }  // namespace
 
 const char* const kTinyPrices =
     "`zscore`, `skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio` see no movement in so "
     "small ones. They do in prices that are multiplied by a million";
+
+KnownRules known_rules(const BegunRun& run) {
+    KnownRules known{.patience = readiness_of(run.strategy).stable_bars(),
+                     .has_odd_levels = !odd_levels(run).empty()};
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        const bool is_level = rule.use == RuleFacts::Use::stop || rule.use == RuleFacts::Use::target;
+        known.guards_spread |= is_level && !rule.symbol;
+    });
+    return known;
+}
 
 Closes closes_of(std::span<const double> closes) {
     Closes found;

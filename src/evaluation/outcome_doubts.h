@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "backtest/run_report.h"
-#include "evaluation/bar_doubts.h"
+#include "evaluation/run_doubts.h"
 
 namespace torvex {
 
@@ -22,9 +22,17 @@ extern const char* const kTinyPrices;  // what is wrong with them
 Closes closes_of(std::span<const double> closes);
 Closes closes_of(std::span<const Snapshot> bars);  // of all symbols
 
+// What was known of the rules when a run began.
+struct KnownRules {
+    std::uint64_t patience = 0;   // the bars for which they wait
+    bool has_odd_levels = false;  // of which the caller was warned then
+    bool guards_spread = false;   // by levels, which close both legs of a pair by ordinary orders
+};
+KnownRules known_rules(const BegunRun& run);
+
 struct EndedRun {
     const RunReport& report;
-    std::uint64_t patience;  // the bars for which the strategy waits
+    KnownRules rules;
     Closes closes;
     std::span<const Snapshot> bars;  // none where they were a frame's
 };

@@ -10,6 +10,7 @@ Result<ResumableRun::Part> run_on_own_account(const StrategyDocument& document, 
     for (const auto& [symbol, costs] : run.costs) account.set_costs_for(symbol, costs);
     Blueprint blueprint = blueprint_of(document);
     blueprint.trades.clear();  // the bars may lack any
+    blueprint.needs_money = false;
 
     const auto drive = [&](std::span<const Snapshot> part, const RunState* resumed,
                            const DriveOptions& options) -> Result<ResumableRun::Part> {

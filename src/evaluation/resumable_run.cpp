@@ -101,7 +101,8 @@ Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
         if (!status) return worded(status.error());
     }
     // A strategy that goes on has its book already; an account with nothing left is refused all the same.
-    const double equity = account.equity();
+    double equity = account.equity();
+    if (!blueprint_.needs_money && !(equity > 0.0)) equity = 1.0;
     if (!strategy_ || equity <= 0.0) {
         Result<std::unique_ptr<Strategy>> strategy = blueprint_.build(columns_, equity);
         if (!strategy) return worded(strategy.error());

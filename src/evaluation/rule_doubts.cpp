@@ -31,7 +31,7 @@ const char* fault_of(const RuleFacts& rule, const Prices& prices) {
     const double level = *rule.constant;
     const bool is_passed = lies_below ? level > 2.0 * prices.highest : level < prices.lowest / 2.0;
     if (is_passed) return "which every price has passed: it closes them at once";
-    const bool is_far = lies_below && 0.0 < level && level < prices.lowest / 10.0;
+    const bool is_far = lies_below && level != 0.0 && level < prices.lowest / 10.0;  // 0 is none
     return is_far ? "which no price comes near" : nullptr;
 }
 

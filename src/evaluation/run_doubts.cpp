@@ -90,7 +90,7 @@ Doubts untimed_costs(const BegunRun& run) {
     if (have_times(run)) return {};
     return {
         "the wallet charges by the year for what is held or borrowed, and the bars have no times: it charges nothing. "
-        "`bar_freq` tells it how long a bar is, as in `PaperWallet(10_000.0, bar_freq=\"1d\")`"};
+        "An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
 }
 
 // A day's bar may come when the day has ended, after those of its hours.

@@ -25,4 +25,10 @@ Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year) {
         std::round(found), bars_per_year)};
 }
 
+Doubts doubts_about_rate(double risk_free_rate) {
+    if (risk_free_rate < 1.0) return {};
+    return {fill("a risk-free rate of {} is {} % a year: it is a fraction, and {} % is {}", risk_free_rate,
+                 100.0 * risk_free_rate, risk_free_rate, risk_free_rate / 100.0)};
+}
+
 }  // namespace torvex

@@ -1,4 +1,4 @@
-// What a caller may not have meant by the number of bars that he counts for a year.
+// What a caller may not have meant by the number of bars that he counts for a year, or by what that earns without any risk.
 #pragma once
 
 #include "evaluation/bar_doubts.h"
@@ -7,5 +7,8 @@ namespace torvex {
 
 // Where the times of the bars say that they are twice as many, or half. Every ratio of a year is wrong by that.
 Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year);
+
+// Where it is percent.
+Doubts doubts_about_rate(double risk_free_rate);
 
 }  // namespace torvex

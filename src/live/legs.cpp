@@ -75,10 +75,21 @@ void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const In
     };
     std::optional<LiveOrder> stop = leg_for(guards.stop, OrderKind::stop),
                              target = leg_for(guards.take_profit, OrderKind::take_profit);
-    if (stop && target && traits.links_legs && is_near(stop->units, target->units)) {
-        stop->take_profit = target->price;
-        stop->take_profit_id = target->id;
-        target.reset();
+    // The price can get to one after the other before anybody looks. What both would sell is for an order that holds both.
+    double both = stop && target ? grid.lots(stop->units + target->units - whole) : 0.0;
+    if (traits.links_legs && both > 0.0) {
+        if (grid.is_too_small(both, stop->price)) both = std::fmin(stop->units, target->units);
+        LiveOrder linked = *stop;
+        linked.take_profit = target->price;
+        linked.take_profit_id = target->id;
+        for (std::optional<LiveOrder>* leg : {&stop, &target}) {
+            LiveOrder& rest = **leg;
+            rest.units = rest.asked = grid.lots(rest.units - both);
+            if (grid.is_too_small(rest.units, rest.price)) leg->reset();
+        }
+        linked.units = both;
+        linked.asked -= stop ? stop->units : 0.0;
+        legs.resting.push_back(std::move(linked));
     }
     // Both can't hold the same coins, and what a child is short of at a spot venue is only owed to its siblings.
     const bool is_owed = traits.is_spot && held < 0.0;
@@ -98,7 +109,7 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
         }
     }
     // Children can hold against each other. Then the account has less than one of them, who closes all that he has.
-    const double way = free < 0.0 ? -1.0 : 1.0;
+    const double way = free < -kFlat ? -1.0 : 1.0;  // a rounding is no side
     const auto is_against = [&](const OwnedPart& part) {
         return flow.state.run && part.symbol == symbol && !part.is_leaving && part.units * way < 0.0;
     };

@@ -70,8 +70,13 @@ struct LiveOrder {
 
     bool rests() const { return price > 0.0; }
     bool is_leg() const { return rests() && kind != OrderKind::limit; }
+    bool is_for(OrderId asked) const { return id == asked || (take_profit && take_profit_id == asked); }
     double left() const { return is_over ? 0.0 : std::fmax(units - traded.units, 0.0); }
     Traded untold() const { return traded - told; }
+    // What it has traded, as if somebody else had.
+    VenueFill as_fill(const Traded& part, std::int64_t time) const {
+        return {venue_id, venue_id, time, symbol, side, part.units, part.cost / part.units, part.fee};
+    }
 
     static constexpr const char* name = "struct LiveOrder";
     static constexpr auto fields() {

@@ -79,6 +79,13 @@ std::optional<double> LiveWallet::leverage(const Symbol& symbol) const {
     return known == leverage.end() ? std::nullopt : std::optional(known->second);
 }
 
+// Nobody is lent money who has not asked for more than he has.
+Ceiling LiveWallet::ceiling(const Symbol& symbol, const Size& size) const {
+    if (traits_.is_spot) return {1.0};
+    const double most = leverage(symbol).value_or(std::numeric_limits<double>::infinity());
+    return {size.is_share_of_account() ? std::clamp(std::fabs(size.number), 1.0, std::fmax(most, 1.0)) : most};
+}
+
 Answer<void> LiveWallet::refresh_account() {
     Answer<void> read = flow_->read();
     is_read_ = read.has_value();

@@ -10,13 +10,12 @@
 #pragma once
 
 #include "live/order_flow.h"
-#include "portfolio/marks.h"
 #include "wallet/purse.h"
 #include "wallet/wallet.h"
 
 namespace torvex {
 
-class LiveWallet : public Wallet {
+class LiveWallet : public Wallet, public Outbox {
 public:
     explicit LiveWallet(std::unique_ptr<VenueBackend> venue);
 
@@ -60,11 +59,13 @@ public:
     // --- runs ---
     void begin_run(std::span<const Units> owned) override;
     void end_run() override;
+    Outbox* outbox() override { return this; }
     void gather_orders(Gathering gathering) override { gathering_ = std::move(gathering); }
     void send_orders() override;
     bool is_waiting(OrderId order) const override;
     void stay_out(const Symbol& symbol, Side of_entry) override;
-    bool only_watch() override;
+    void only_watch() override { is_watching_ = state().run.has_value(); }
+    bool has_to_leave() const override;
 
     // What the account tracks. The state of another kind of account is none, and ignored.
     Json snapshot_state() const override;
@@ -118,9 +119,6 @@ private:
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
     Submission stand(const Symbol& symbol, Wish wish, bool is_sent);
-    Marks prices_now(const SymbolTable<Wish>& wishes) const;
-    std::vector<Claim> claims_of(const SymbolTable<Wish>& wishes, const Marks& prices) const;
-    void fit(std::vector<Claim>& claims, const Marks& prices) const;
 
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);

@@ -31,7 +31,7 @@ public:
     double price_of(const Symbol& symbol) const;
     bool is_sellable(const Symbol& symbol, double units) const;
 
-    // --- reading ---
+    // --- reading: reading.cpp ---
     // The account and its orders, as they stand at one moment.
     Answer<void> read();
     // Whether the last reading is still good: it is young, and nothing was sent since.
@@ -54,7 +54,7 @@ public:
     // The part of a position that an order is for, where it has an owner of its own.
     OwnedPart* part_of(const LiveOrder& order);
 
-    // --- other processes ---
+    // --- other processes: recovery.cpp ---
     // New orders get a mark of their own.
     void renew_mark();
     // Whether a state is of this account, as far as both tell. The account does once it was read.
@@ -67,9 +67,12 @@ public:
     LiveLog log;
 
 private:
+    // How long an order may be under way to the venue, and how much longer as far as clocks can be trusted.
+    static constexpr std::int64_t kValidity = 5'000, kLate = 3'000;  // in milliseconds
+
     Answer<void> send(LiveOrder order);
     bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
-    Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for);
+    Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for = {});  // or all of them
     void learn(LiveOrder& order, const OrderState& now);
     void spend_guards(const LiveOrder& order, double units);
     void move(const Symbol& symbol, double units, std::int64_t time);
@@ -77,6 +80,7 @@ private:
     double own_of(const std::string& asset) const;
     Answer<VenueAccount> fetch_account();
     Answer<void> recover();
+    void recover_guards(LiveOrder& order);
     Answer<std::vector<VenueFill>> fetch_unseen_fills();
     bool take_fills(std::vector<VenueFill> fills);
 

@@ -2,17 +2,13 @@
 // what is bought has its part of the money that is there then.
 #include <algorithm>
 
+#include "live/budget.h"
 #include "live/legs.h"
 #include "live/live_wallet.h"
 
 namespace torvex {
-namespace {
 
 using Sense = LiveError::Sense;
-
-constexpr double kBoundless = std::numeric_limits<double>::infinity();
-
-}  // namespace
 
 // --- what is asked for ------------------------------------------------------------------------------------
 
@@ -69,8 +65,7 @@ bool LiveWallet::leaves(const Symbol& symbol, const Wish& wish) const {
 }
 
 // Whoever holds nothing and waits for nothing has nothing to leave.
-bool LiveWallet::only_watch() {
-    is_watching_ = state().run.has_value();
+bool LiveWallet::has_to_leave() const {
     return is_watching_ && (!positions().empty() || !state().wishes.empty());
 }
 
@@ -160,71 +155,6 @@ SymbolTable<Wish> LiveWallet::take_due(bool has_spoken) {
     return due;
 }
 
-// --- sizes ------------------------------------------------------------------------------------------------
-
-// Nobody is lent money who has not asked for more than he has.
-Ceiling LiveWallet::ceiling(const Symbol& symbol, const Size& size) const {
-    if (traits_.is_spot) return {1.0};
-    const double most = leverage(symbol).value_or(kBoundless);
-    return {size.is_share_of_account() ? std::clamp(std::fabs(size.number), 1.0, std::fmax(most, 1.0)) : most};
-}
-
-// What is held and what is asked for may have moved on since the last bar.
-Marks LiveWallet::prices_now(const SymbolTable<Wish>& wishes) const {
-    Marks prices;
-    for (const auto& [symbol, wish] : wishes) prices[symbol] = flow_->price_of(symbol);
-    for (const Units& held : owned().held()) prices[held.symbol] = flow_->price_of(held.symbol);
-    std::vector<Symbol> symbols;
-    for (const auto& [symbol, price] : prices) symbols.push_back(symbol);
-    const Answer<SymbolTable<double>> now = venue().fetch_prices(symbols);
-    if (!now) flow_->log.add(now.error());
-    for (const auto& [symbol, price] : now.value_or(SymbolTable<double>())) {
-        if (price > 0.0) prices[symbol] = price;
-    }
-    return prices;
-}
-
-std::vector<Claim> LiveWallet::claims_of(const SymbolTable<Wish>& wishes, const Marks& prices) const {
-    const Ledger owned = this->owned();
-    std::vector<Claim> claims;
-    for (const auto& [symbol, wish] : wishes) {
-        const double price = prices(symbol), held = owned.position(symbol);
-        const double units = torvex::units_of(wish.size, price, {funds(), owned.equity(prices), held});
-        const bool is_share = wish.size.is_share_of_account() || wish.is_fitted;
-        const Ceiling ceiling =
-            is_share && !wish.is_fitted ? this->ceiling(symbol, wish.size) : Ceiling{kBoundless};
-        double asked = toward(wish.side, units);
-        if (traits_.is_spot && asked < -kFlat) {
-            flow_->log.add(Rejection{wish.id, symbol, WalletError::unsupported, OrderKind::market});
-            asked = 0.0;
-        }
-        claims.push_back({symbol, wish.id, held, asked, price, is_share, ceiling});
-    }
-    std::ranges::sort(claims, {}, &Claim::turn);
-    return claims;
-}
-
-void LiveWallet::fit(std::vector<Claim>& claims, const Marks& prices) const {
-    const Ledger owned = this->owned();
-    Purse{owned.cash, owned.equity(prices), owned.gross(prices)}.fit(claims);
-    if (!traits_.is_spot) return;
-    // Where the money is not quite enough for all of them and their fees, each gets less.
-    const double room = 1.0 + traits_.purchase_room, money = std::fmax(funds(), 0.0);
-    double cost = 0.0;
-    for (const Claim& claim : claims) cost += claim.change() * claim.price * room;
-    const double part = cost > money ? money / cost : 1.0;
-    // What earlier purchases have left for their fees is no money to enter with: a strategy that is in with that little
-    // would not enter again.
-    const double crumb = state().run ? 2.0 * traits_.purchase_room * owned.equity(prices) : 0.0;
-    for (Claim& claim : claims) {
-        claim.target = claim.held + claim.change() * part;
-        const bool is_crumb =
-            is_flat(claim.held) && claim.target * claim.price < crumb && claim.asked * claim.price > crumb;
-        if (is_crumb || (!claim.is_share && part * room * room < 1.0))
-            claim.refusal = WalletError::insufficient_funds;
-    }
-}
-
 // --- sending ----------------------------------------------------------------------------------------------
 
 // Gives the answer to the last of them.
@@ -234,14 +164,14 @@ Submission LiveWallet::send(const SymbolTable<Wish>& wishes) {
         for (const auto& [symbol, wish] : wishes) answer = give_up(symbol, wish, read.error());
         return answer;
     }
-    const Marks prices = prices_now(wishes);
-    std::vector<Claim> claims = claims_of(wishes, prices);
+    const Marks prices = prices_now(*flow_, owned(), wishes);
+    std::vector<Claim> claims = Budget{*flow_, *this, prices, owned()}.claims_of(wishes);
     const auto growing = std::ranges::find_if_not(claims, &Claim::only_shrinks);
     std::vector<Claim> purchases(growing, claims.end());
     claims.erase(growing, claims.end());
     for (const Claim& claim : claims) answer = carry_out(claim, *wishes.find(claim.symbol));
 
-    fit(purchases, prices);
+    Budget{*flow_, *this, prices, owned()}.fit(purchases);  // with what those before them have brought in
     // What an order before these is to make room for waits until it has done so.
     const auto is_under_way = [&](const LiveOrder& order) {
         return flow_->is_own(order) && !order.rests() && !order.is_over;

@@ -1,5 +1,6 @@
 #include "metrics/metric.h"
 
+#include "base/nearest.h"
 #include "base/text.h"
 
 namespace torvex {
@@ -16,7 +17,11 @@ Result<Metric> find_metric(std::string_view name) {
     }
     if (found.size() == 1) return Metric(place);
     if (found.empty()) {
+        std::vector<std::string_view> names;
+        for (const MetricRow& row : kMetrics) names.push_back(row.name());
+        const std::string nearest = nearest_names(name.substr(name.find('.') + 1), names);
         Refusal refusal(fill("unknown metric `{}` (see `metrics.yml` for available names)", name));
+        if (!nearest.empty()) refusal = std::move(refusal).noting(nearest);
         return std::unexpected(std::move(refusal).noting(
             "the names are those of `evaluate_report`, such as `sharpe` or `run.bars`"));
     }

@@ -9,6 +9,8 @@ namespace {
 
 using Moves = std::vector<Flow::Move>;
 
+constexpr double kLot = 0.001;  // of a position: what an order of whole lots may miss of it
+
 double sum(const Moves& moves, auto amount) {
     double whole = 0.0;
     for (const Flow::Move& move : moves) whole += amount(move);
@@ -223,13 +225,15 @@ bool is_reached(const Clearing& clearing, std::size_t row, const Symbol& symbol)
            (levels->take_profit && way * (price - *levels->take_profit) >= 0.0);
 }
 
-// An order that closes parts of the position, though nobody remembers whose: a process has died since it was placed. The
-// price has reached the triggers one after another.
+// An order that closes parts of the position, though nobody remembers whose: a process has died since it was placed. Either
+// it has closed all that one of them had, or the price has reached the triggers one after another.
 Moves reached_by(Clearing& clearing, const Fill& fill) {
     std::vector<std::pair<double, Flow::Move>> reached;
     for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
         const ExitLevels* levels = clearing.triggers[row].find(fill.symbol);
         const double held = toward(fill.side, -clearing.position(row, fill.symbol));
+        if (std::fabs(held - fill.units) <= kLot * held)
+            return {{row, -clearing.position(row, fill.symbol), clearing.next_id.take()}};
         if (!levels || !levels->of(fill.kind) || !(held > 0.0)) continue;
         const bool is_fallen_to = (fill.side == Side::sell) == (fill.kind == OrderKind::stop);
         const double level = *levels->of(fill.kind);

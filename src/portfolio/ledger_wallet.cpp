@@ -19,10 +19,10 @@ Refusable LedgerWallet::cancel_protective(const Symbol& symbol) {
 }
 
 void LedgerWallet::stay_out(const Symbol& symbol, Side side) {
+    const Outbox* outbox = account_.outbox();
     const Flow* flow = clearing_.waiting.find(symbol);
-    if (flow && flow->order && account_.is_waiting(*flow->order) && toward(side, flow->delta_of(row_)) > 0.0) {
-        set_position({symbol, 0.0});
-    }
+    const bool waits = outbox && flow && flow->order && outbox->is_waiting(*flow->order);
+    if (waits && toward(side, flow->delta_of(row_)) > 0.0) set_position({symbol, 0.0});
 }
 
 std::vector<Fill> LedgerWallet::settle_position(const Symbol& symbol, double target) {

@@ -8,7 +8,7 @@ namespace torvex {
 
 class LedgerWallet final : public Wallet {
 public:
-    LedgerWallet(Clearing& clearing, std::size_t row, const Wallet& account)
+    LedgerWallet(Clearing& clearing, std::size_t row, Wallet& account)
         : clearing_(clearing), ledger_(clearing.ledgers[row]), row_(row), account_(account) {}
 
     double funds() const override { return ledger_.cash; }
@@ -59,7 +59,7 @@ private:
     Clearing& clearing_;
     const Ledger& ledger_;
     std::size_t row_;
-    const Wallet& account_;
+    Wallet& account_;
 };
 
 }  // namespace torvex

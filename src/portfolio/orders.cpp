@@ -155,7 +155,8 @@ double Clearing::equity(const Prices& prices) const {
 
 std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     has_begun = true;
-    for (auto& [symbol, flow] : waiting) flow.stands |= flow.order && account.is_waiting(*flow.order);
+    const Outbox* outbox = account.outbox();
+    for (auto& [symbol, flow] : waiting) flow.stands |= outbox && flow.order && outbox->is_waiting(*flow.order);
     for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account, {marks});
     std::vector<FillShare> claimed = claim_strays();
     SymbolTable<Net> nets = netted(*this, account);

@@ -31,6 +31,7 @@ FoldScores::FoldScores(const Trials& trials, const Clock& clock, std::span<const
         }
         scores_.emplace_back(trials.grid.size(), std::move(voices));
     }
+    if (needed_losses(by.metric)) earned_ = scores_;
 }
 
 SearchStatus FoldScores::fill(const std::atomic<bool>& stop) {
@@ -61,6 +62,7 @@ void FoldScores::note(const RunReport& report, const Trials::Pair& pair) {
         slicer.go_to(range.start);
         const RunSlice window = beginner.follow(Slicer(slicer).cut(range.start, range.end));
         values[0] = value_of(window);
+        if (!earned_.empty()) earned_[fold].of(point, member).front() = window.total_return();
         if (window.ruin_bar) scores_[fold].ruin(point, member);
         if (values.size() == 1) continue;
         Slicer within = slicer;

@@ -17,6 +17,8 @@ public:
     SearchStatus fill(const std::atomic<bool>& stop);
 
     const Scores& operator[](std::size_t fold) const { return scores_[fold]; }
+    // What the points have earned in a fold, where who has lost nothing can't be ranked; else null.
+    const Scores* earned(std::size_t fold) const { return earned_.empty() ? nullptr : &earned_[fold]; }
     bool any() const { return std::ranges::any_of(scores_, &Scores::any); }
 
     // Whether the members want the same, over the whole run: each fold is one more look at every pair.
@@ -29,7 +31,7 @@ private:
     const Trials& trials_;
     const RankBy& by_;
     std::vector<std::vector<BarRange>> ranges_;  // of each fold, the bars of each member
-    std::vector<Scores> scores_;
+    std::vector<Scores> scores_, earned_;
 };
 
 }  // namespace torvex

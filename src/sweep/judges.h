@@ -7,6 +7,8 @@
 
 namespace torvex {
 
+inline constexpr Metric kBefore = "run.initial_equity";  // what earlier windows have left to one
+
 struct SweepSettings {
     std::vector<Metric> named = {};  // what users want to be told
     std::optional<RankBy> best_by = {};
@@ -15,7 +17,8 @@ struct SweepSettings {
     // Every point tells what is named, or everything. Of its windows no more is kept than is named or ranked by:
     // whole documents of a hundred windows would fill the memory.
     std::vector<Metric> columns() const;
-    std::vector<Metric> window_columns() const;  // the first is what they are ranked by
+    // The first is what they are ranked by. An amount of money has beside it what the window began with.
+    std::vector<Metric> window_columns() const;
     bool asks_for_costs() const;
 };
 

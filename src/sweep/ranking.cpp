@@ -40,6 +40,30 @@ std::vector<MaybeReal> keys_of_member(const Scores& scores, const Surface& surfa
 
 }  // namespace
 
+bool is_amount(Metric metric) {
+    static constexpr Metric amounts[] = {
+        "run.final_equity",   "trades.expectancy",   "trades.average_win",     "trades.average_loss",
+        "trades.largest_win", "trades.largest_loss", "costs.total_commission", "costs.total_slippage_cost"};
+    return std::ranges::count(amounts, metric) > 0;
+}
+
+const char* needed_losses(Metric metric) {
+    static constexpr Metric of_trades[] = {"trades.profit_factor", "trades.payoff_ratio",
+                                           "trades.kelly_fraction", "trades.average_loss",
+                                           "trades.largest_loss"};
+    static constexpr Metric of_bars[] = {"returns.tail_ratio",
+                                         "risk_adjusted.sortino",
+                                         "risk_adjusted.calmar",
+                                         "risk_adjusted.omega",
+                                         "risk_adjusted.ulcer_performance_index",
+                                         "drawdown.avg",
+                                         "drawdown.avg_pct",
+                                         "drawdown.avg_duration_bars",
+                                         "drawdown.recovery_factor"};
+    if (std::ranges::count(of_trades, metric)) return "a trade that lost";
+    return std::ranges::count(of_bars, metric) ? "bars that lost" : nullptr;
+}
+
 Result<std::optional<RankBy>> RankingRequest::read(const Grid& grid) const {
     if (!(risk_aversion >= 0.0)) return refuse(fill("--risk-aversion must be >= 0 (got {})", risk_aversion));
     if (!best_by) {

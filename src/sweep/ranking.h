@@ -10,11 +10,11 @@ namespace torvex {
 // What costs took off a run is known only to who runs it without them, too.
 inline bool is_cost(Metric metric) { return metric.row().section() == "costs"; }
 
-// A ratio of what was won to what was lost: who never loses has none, however much he earned.
-inline bool takes_losses(Metric metric) {
-    return metric == "trades.profit_factor" || metric == "trades.payoff_ratio" ||
-           metric == "trades.kelly_fraction";
-}
+// An amount of money is larger where an account has grown before.
+bool is_amount(Metric metric);
+
+// What a metric has no value without, however much was earned: "a trade that lost". Null for those that need no loss.
+const char* needed_losses(Metric metric);
 
 struct RankBy {
     Metric metric;

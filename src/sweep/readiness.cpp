@@ -1,7 +1,11 @@
 #include "sweep/readiness.h"
 
+#include <map>
 #include <mutex>
 #include <unordered_set>
+
+#include "evaluation/run_doubts.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 namespace {
@@ -20,42 +24,72 @@ Snapshot opening_of(const Market& market) {
     return opening;
 }
 
-}  // namespace
+std::vector<Snapshot> openings_of(const Trials& trials) {
+    std::vector<Snapshot> openings;
+    for (const PanelMember& member : trials.members) openings.push_back(opening_of(member.market));
+    return openings;
+}
 
-SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>& stop) {
-    const Market& market = trials.members.front().market;
-    const Snapshot opening = opening_of(market);
-    const std::uint64_t bars = market.bars().size();
+// Begins a few runs that have every value of the grid and every member between them.
+SearchStatus each_value(const Trials& trials,
+                        const std::function<Status(const Trials::Pair&, const Strategy&)>& work,
+                        const std::atomic<bool>& stop) {
+    const std::vector<Snapshot> openings = openings_of(trials);
     std::vector<Trials::Pair> pairs;
     for (const std::size_t point : trials.grid.samples()) pairs.push_back({point, 0});
     for (std::size_t member = 1; member < trials.members.size(); ++member) pairs.push_back({0, member});
+    const auto begin = [&](const Trials::Pair& pair) -> Status {
+        const auto strategy = trials.begin(pair, openings[pair.member]);
+        return strategy ? work(pair, **strategy) : std::unexpected(strategy.error());
+    };
+    return trials.each(
+        pairs.size(), [&](std::size_t i) { return pairs[i]; }, begin, stop);
+}
+
+}  // namespace
+
+SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>& stop) {
+    const std::uint64_t bars = trials.members.front().market.bars().size();
     Waiting waiting;
     std::mutex mutex;
-    const auto build = [&](const Trials::Pair& pair) -> Status {
-        const Result<Readiness> built = trials.readiness(pair, opening);
-        if (!built) return std::unexpected(built.error());
+    const auto note = [&](const Trials::Pair& pair, const Strategy& strategy) -> Status {
         if (pair.member > 0) return {};
-        const std::uint64_t waits = std::min(built->stable_bars(), bars) - std::min(built->warm_up_bars, bars);
+        const Readiness built = readiness_of(strategy);
+        const std::uint64_t waits = std::min(built.stable_bars(), bars) - std::min(built.warm_up_bars, bars);
         const std::lock_guard lock(mutex);
         waiting.shortest = std::min(waiting.shortest, waits);
         waiting.longest = std::max(waiting.longest, waits);
         return {};
     };
-    const auto pair_at = [&](std::size_t i) { return pairs[i]; };
-    if (SearchStatus status = trials.each(pairs.size(), pair_at, build, stop); !status) {
-        return std::unexpected(std::move(status.error()));
-    }
+    const SearchStatus status = each_value(trials, note, stop);
+    if (!status) return std::unexpected(status.error());
     return waiting;
 }
 
+SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>& stop) {
+    std::map<Trials::Pair, Doubts> all;
+    std::mutex mutex;
+    const auto note = [&](const Trials::Pair& pair, const Strategy& strategy) -> Status {
+        const Market& market = trials.members[pair.member].market;
+        const Result<PaperWallet> account = trials.account.open(market);
+        if (!account) return std::unexpected(account.error());
+        Doubts doubts = doubts_about(BegunRun{strategy, market, *account, &*account});
+        const std::lock_guard lock(mutex);
+        all.emplace(pair, std::move(doubts));
+        return {};
+    };
+    const SearchStatus status = each_value(trials, note, stop);
+    if (!status) return std::unexpected(status.error());
+    return std::ranges::max_element(all, {}, [](const auto& told) { return told.second.size(); })->second;
+}
+
 SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {
-    std::vector<Snapshot> openings;
-    for (const PanelMember& member : trials.members) openings.push_back(opening_of(member.market));
+    const std::vector<Snapshot> openings = openings_of(trials);
     std::atomic<std::uint64_t> most = 0;
     const auto count = [&](const Trials::Pair& pair) -> Status {
-        const Result<Readiness> built = trials.readiness(pair, openings[pair.member]);
-        if (!built) return std::unexpected(built.error());
-        const std::uint64_t bars = built->stable_bars();
+        const auto strategy = trials.begin(pair, openings[pair.member]);
+        if (!strategy) return std::unexpected(strategy.error());
+        const std::uint64_t bars = readiness_of(**strategy).stable_bars();
         for (std::uint64_t known = most; known < bars && !most.compare_exchange_weak(known, bars);) {
         }
         return {};

@@ -10,7 +10,8 @@ namespace {
 // Points without a single loss come last. That misleads where one of them has earned more than the best.
 Doubts unranked_winners(const Sweep& sweep) {
     const Metric metric = sweep.settings.best_by->metric;
-    if (!takes_losses(metric)) return {};
+    const char* losses = needed_losses(metric);
+    if (!losses) return {};
     const auto earned = [&](std::size_t point) {
         return sweep.judgements[point].pooled("returns.total")->value.mean;
     };
@@ -22,9 +23,17 @@ Doubts unranked_winners(const Sweep& sweep) {
     }
     if (better == 0) return {};
     return {fill(
-        "{} of {} points have gained and rank last all the same: there is no `{}` without a trade that lost. "
-        "`returns.total_pct` ranks them, too",
-        winners, sweep.rows.size(), metric.row().key)};
+        "{} of {} points have gained and rank last all the same: there is no `{}` without {}. `returns.total_pct` "
+        "ranks them, too",
+        winners, sweep.rows.size(), metric.row().key, losses)};
+}
+
+Doubts grown_amounts(const Sweep& sweep) {
+    if (!sweep.hangs_on_growth) return {};
+    return {fill(
+        "the `{}` of a window counts what earlier ones have made: had all begun with the same money, another point would "
+        "be the best. `returns.total_pct` and `trades.average_return_pct` compare them alike",
+        sweep.settings.best_by->metric.row().key)};
 }
 
 Doubts no_ranking(const Sweep& sweep) {
@@ -51,16 +60,36 @@ Doubts doubts_about(const Sweep& sweep) {
     if (!sweep.settings.best_by) return {};
     Doubts doubts = unranked_winners(sweep);
     if (doubts.empty()) doubts = no_ranking(sweep);
-    std::ranges::move(uneven_waits(sweep), std::back_inserter(doubts));
+    for (const auto find : {grown_amounts, uneven_waits}) {
+        std::ranges::move(find(sweep), std::back_inserter(doubts));
+    }
     return doubts;
 }
 
-Doubts doubts_about(const WalkForward& walk) {
-    if (walk.unchosen == 0) return {};
-    return {fill(
-        "{} of {} folds had nothing to choose by: no point has a value there, as where none has traded, or all are "
-        "ruined. Such a fold stays with the choice before it, and the first takes the first point of the grid",
-        walk.unchosen, walk.folds.size())};
+Doubts doubts_about(const WalkForward& walk, const std::optional<RankBy>& best_by) {
+    if (!best_by) {
+        if (walk.grid.size() == 1) return {};
+        return {fill(
+            "nothing was chosen: without `best_by` every fold trades the first of the {} points. `best_by=\"sharpe\"` "
+            "chooses",
+            walk.grid.size())};
+    }
+    Doubts doubts;
+    if (walk.unchosen > 0) {
+        doubts.push_back(fill(
+            "{} of {} folds had nothing to choose by: no point has a value there, as where none has traded, or all are "
+            "ruined. Such a fold stays with the choice before it, and the first takes the first point of the grid",
+            walk.unchosen, walk.folds.size()));
+    }
+    const std::size_t misled = std::ranges::count(walk.folds, true, &FoldResult::passes_over_better);
+    if (misled > 0) {
+        const Metric metric = best_by->metric;
+        doubts.push_back(fill(
+            "in {} of {} folds a point had earned more than the choice, and was passed over: there is no `{}` without "
+            "{}. `returns.total_pct` ranks it, too",
+            misled, walk.folds.size(), metric.row().key, needed_losses(metric)));
+    }
+    return doubts;
 }
 
 }  // namespace torvex

@@ -8,6 +8,6 @@
 namespace torvex {
 
 Doubts doubts_about(const Sweep& sweep);
-Doubts doubts_about(const WalkForward& walk);
+Doubts doubts_about(const WalkForward& walk, const std::optional<RankBy>& best_by);
 
 }  // namespace torvex

@@ -29,6 +29,21 @@ Scores scores_of(const Sweep& sweep, std::vector<Scores::Voice> voices, Metric m
     return scores;
 }
 
+// An amount of money counts what earlier windows have made.
+bool hangs_on_growth(const Sweep& sweep, Scores scores, const RankBy& by) {
+    const std::vector<Metric> columns = sweep.settings.window_columns();
+    const std::size_t place = std::ranges::find(columns, kBefore) - columns.begin();
+    for (std::size_t point = 0; point < scores.points(); ++point) {
+        const std::vector<MaybeReal>& windows = sweep.judgements[point].windows.front();
+        for (std::size_t window = 0; window < scores.voices().size(); ++window) {
+            MaybeReal& amount = scores.of(point, window).front();
+            if (amount) amount = if_finite(*amount / *windows[window * columns.size() + place]);
+        }
+    }
+    const Result<Ranking> ranking = rank(sweep.grid, scores, by, nullptr);
+    return ranking && best_first(ranking->keys, by.better()).front() != sweep.rows.front();
+}
+
 Status rank(Sweep& sweep, std::vector<Scores::Voice> voices, const RankBy& by) {
     const Scores scores = scores_of(sweep, std::move(voices), by.metric);
     const std::optional<Decomposition> fit = sweep.members.empty() ? std::nullopt : scores.table().decompose();
@@ -44,6 +59,8 @@ Status rank(Sweep& sweep, std::vector<Scores::Voice> voices, const RankBy& by) {
     }
     sweep.ranked = std::ranges::count_if(ranking->keys, &MaybeReal::has_value);
     sweep.rows = best_first(ranking->keys, by.better());
+    const bool is_by_window = sweep.settings.window > 0 && sweep.members.empty();
+    if (is_by_window && is_amount(by.metric)) sweep.hangs_on_growth = hangs_on_growth(sweep, scores, by);
     sweep.smoothed = std::move(ranking->smoothed);
     sweep.choices = std::move(ranking->choices);
     return {};

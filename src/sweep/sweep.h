@@ -18,7 +18,8 @@ struct Sweep {
     Waiting waiting = {};
 
     // Of a ranked sweep alone, and for each point or member where there are several.
-    std::size_t ranked = 0;  // points with a value to rank them by; the others come last
+    std::size_t ranked = 0;        // points with a value to rank them by; the others come last
+    bool hangs_on_growth = false;  // had all windows begun with the same money, another were the best
     std::vector<SmoothedKey> smoothed = {};
     std::optional<std::size_t> plateau = {};
     std::vector<std::optional<DemeanedScore>> demeaned = {};

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "spec/document/root.h"
-#include "strategies/rule_facts.h"
 
 namespace torvex {
 namespace {
@@ -95,13 +94,13 @@ Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
     return report;
 }
 
-Result<Readiness> Trials::readiness(const Pair& pair, const Snapshot& opening) const {
-    const Result<StrategyDocument> strategy = document_of(pair);
-    if (!strategy) return std::unexpected(strategy.error());
-    const auto built = strategy->build(members[pair.member].market.columns(), account.cash);
-    if (!built) return refuse(built.error().text_above_tags());
-    (*built)->update(opening);
-    return readiness_of(**built);
+Result<std::unique_ptr<Strategy>> Trials::begin(const Pair& pair, const Snapshot& opening) const {
+    const Result<StrategyDocument> document = document_of(pair);
+    if (!document) return std::unexpected(document.error());
+    auto strategy = document->build(members[pair.member].market.columns(), account.cash);
+    if (!strategy) return refuse(strategy.error().text_above_tags());
+    (*strategy)->update(opening);
+    return strategy;
 }
 
 SearchStatus Trials::each(std::size_t count, const std::function<Pair(std::size_t)>& pair_at,

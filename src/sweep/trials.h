@@ -54,9 +54,9 @@ struct Trials {
     Result<RunReport> run(const Pair& pair, const std::atomic<bool>& stop,
                           std::vector<double>* slippage = nullptr) const;
 
-    // How many of the member's bars the strategy takes to get ready. Some strategies make the rules of a symbol only
-    // when they meet it: `opening` is a bar that has them all.
-    Result<Readiness> readiness(const Pair& pair, const Snapshot& opening) const;
+    // The strategy that one of the runs begins with, once it has taken a bar in. Some make the rules of a symbol only when
+    // they meet it: `opening` is a bar that has them all.
+    Result<std::unique_ptr<Strategy>> begin(const Pair& pair, const Snapshot& opening) const;
 
     // Works on many pairs on all threads, until one is refused. Of several that are it is the first, however many
     // threads there are.

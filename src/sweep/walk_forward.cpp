@@ -12,8 +12,22 @@
 namespace torvex {
 namespace {
 
-// Gives whether there was anything to choose by.
-Result<bool> choose(const Grid& grid, const Scores& scores, const RankBy& by, FoldResult& fold) {
+// Whether a point that can't be ranked has earned more than the winner.
+bool passes_over_better(const Scores& scores, const Scores& earned, std::span<const MaybeReal> keys,
+                        std::size_t winner) {
+    const auto total = [&](std::size_t point) { return earned.key(point, Better::higher, 0.0); };
+    const MaybeReal most = total(winner);
+    for (std::size_t point = 0; point < keys.size(); ++point) {
+        if (keys[point] || scores.is_ruined(point)) continue;
+        const MaybeReal own = total(point);
+        if (own && most && *own > *most) return true;
+    }
+    return false;
+}
+
+// Gives whether there was anything to choose by. What the points have earned is told where not all can be ranked.
+Result<bool> choose(const Grid& grid, const Scores& scores, const Scores* earned, const RankBy& by,
+                    FoldResult& fold) {
     const std::optional<Decomposition> fit = by.shrink ? scores.table().decompose() : std::nullopt;
     if (fit) fold.shrinkage = fit->summary;
     Result<Ranking> ranking = rank(grid, scores, by, fit ? &*fit : nullptr);
@@ -23,6 +37,7 @@ Result<bool> choose(const Grid& grid, const Scores& scores, const RankBy& by, Fo
     fold.winner = *best;
     if (by.smoothing) fold.smoothed = ranking->smoothed[fold.winner];
     fold.choices = std::move(ranking->choices);
+    fold.passes_over_better = earned && passes_over_better(scores, *earned, ranking->keys, fold.winner);
     return true;
 }
 
@@ -171,7 +186,7 @@ SearchStatus choose_all(const Trials& trials, const RankBy& by, WalkForward& wal
     if (!scores.any()) return nothing_to_choose_by(by.metric);
     std::vector<Result<bool>> chosen(walk.folds.size());
     const auto choose_in = [&](std::size_t fold) {
-        chosen[fold] = choose(trials.grid, scores[fold], by, walk.folds[fold]);
+        chosen[fold] = choose(trials.grid, scores[fold], scores.earned(fold), by, walk.folds[fold]);
     };
     parallel_for(chosen.size(), stop, choose_in, trials.most_threads);
     for (std::size_t fold = 0; fold < chosen.size(); ++fold) {

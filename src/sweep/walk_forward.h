@@ -11,6 +11,7 @@ namespace torvex {
 struct FoldResult {
     Fold range;  // on the clock
     std::size_t winner;
+    bool passes_over_better = false;               // a point that can't be ranked had earned more
     std::optional<SmoothedKey> smoothed = {};      // what the winner was chosen by, where keys were smoothed
     std::optional<PanelShrinkage> shrinkage = {};  // of a panel whose members choose
     std::vector<std::optional<std::size_t>> choices =

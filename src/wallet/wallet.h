@@ -81,6 +81,28 @@ protected:
     ~SteppedBars() = default;
 };
 
+// Where a run's market orders lie until they reach a venue. What did not get through is sent again, as long as it is wanted.
+class Outbox {
+public:
+    // What a strategy asks for on one bar lies between these two, and goes out at the end: first what makes room for the rest.
+    struct Gathering {
+        // For which symbols all of it is about to be replaced by settle_position or flatten, and must not go out.
+        std::function<bool(const Symbol&)> is_settled_next{};
+        bool is_fitted = false;  // to what its owners can carry
+    };
+    virtual void gather_orders(Gathering) = 0;
+    virtual void send_orders() = 0;
+    virtual bool is_waiting(OrderId order) const = 0;
+
+    // The run only takes bars in from here on, and no order goes out. Where there is something to leave, its strategy is
+    // asked all the same: the next run that trades leaves it.
+    virtual void only_watch() = 0;
+    virtual bool has_to_leave() const = 0;
+
+protected:
+    ~Outbox() = default;
+};
+
 class Wallet {
 public:
     virtual ~Wallet() = default;
@@ -140,24 +162,9 @@ public:
     virtual void begin_run(std::span<const Units> /*owned*/) {}
     virtual void end_run() {}
 
-    // What a strategy asks for on one bar lies between these two. Other accounts fill it on the next bar; one whose orders
-    // go out at once sends them at the end, those first that make room for the rest.
-    struct Gathering {
-        // For which symbols all of it is about to be replaced by settle_position or flatten, and must not go out.
-        std::function<bool(const Symbol&)> is_settled_next{};
-        bool is_fitted = false;  // to what its owners can carry
-    };
-    virtual void gather_orders(Gathering) {}
-    virtual void send_orders() {}
-
-    // --- orders that did not get through ---
-    // A real account sends a run's market orders again, as long as they are wanted.
-    virtual bool is_waiting(OrderId /*order*/) const { return false; }      // whether it is still to do so
-    virtual void stay_out(const Symbol& /*symbol*/, Side /*of_entry*/) {}  // a strategy would have left again by now
-
-    // The run only takes bars in from here on, and no order goes out. Gives whether the account remembers what its
-    // strategy would have left meanwhile, so that the strategy is to be asked all the same.
-    virtual bool only_watch() { return false; }
+    virtual Outbox* outbox() { return nullptr; }  // of an account whose orders go elsewhere
+    // A strategy that waits for its entry there would have left again by now.
+    virtual void stay_out(const Symbol& /*symbol*/, Side /*of_entry*/) {}
 
     // The account without its settings, costs and reports. A refused state changes nothing.
     virtual Json snapshot_state() const { return {}; }

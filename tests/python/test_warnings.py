@@ -221,7 +221,32 @@ def test_points_that_never_lost():
         for settings in ({}, dict(windowed=60)):
             (text,) = searched(rule, WAVES, best_by=name, grid=grid, **settings)
             assert "of 3 points have gained and rank last all the same" in text and "`returns.total_pct` ranks" in text
-    assert searched(rule, WAVES, best_by="total_pct", grid=grid) == []
+        (text,) = searched(rule, WAVES, best_by=name, grid=grid, walkforward=(60, 60))
+        assert "in 3 of 3 folds a point had earned more than the choice, and was passed over" in text
+        assert f"there is no `trades.{name}` without a trade that lost" in text
+    for settings in ({}, dict(walkforward=(60, 60))):
+        assert searched(rule, WAVES, best_by="total_pct", grid=grid, **settings) == []
+
+
+def test_points_without_a_bar_that_lost():
+    """One sells before the price falls, the other holds on."""
+    rule = "{enter: !lt {lhs: close, rhs: 120}, exit: !gt {lhs: close, rhs: !param ABOVE}}"
+    fall = RISING[:150] + [RISING[100]] * 20
+    for name in ("sortino", "calmar", "recovery_factor"):
+        (text,) = searched(rule, fall, best_by=name, grid=[{"ABOVE": [130, 1000]}])
+        assert text.startswith("1 of 2 points have gained and rank last") and "without bars that lost" in text
+
+
+def test_windows_that_begin_with_what_earlier_ones_have_made():
+    """One point makes 100 % in the first window, the other 150 % in the last."""
+    snapshots = [{"GOLD": Candle(*[price] * 4, 1)} for price in [100] * 20 + [200] * 160 + [500] * 20]
+    distance = "!mul {lhs: !sub {lhs: close, rhs: 150}, rhs: !param SIGN}"
+    rule = "{enter: !lt {lhs: %s, rhs: 0}, exit: !gt {lhs: %s, rhs: 0}}" % (distance, distance)
+    grid = [{"SIGN": [1, -1]}]
+    (text,) = searched(rule, snapshots, best_by="final_equity", grid=grid, windowed=50)
+    assert "had all begun with the same money, another point would be the best" in text
+    for settings in (dict(best_by="total_pct", windowed=50), dict(best_by="final_equity")):
+        assert searched(rule, snapshots, grid=grid, **settings) == []
 
 
 def test_folds_without_a_choice():
@@ -231,6 +256,10 @@ def test_folds_without_a_choice():
     (text,) = searched(rule, flat, **settings)
     assert text.startswith("2 of 6 folds had nothing to choose by")
     assert searched(rule, WAVES, **settings) == []
+    del settings["best_by"]
+    (text,) = searched(rule, WAVES, **settings)
+    assert "without `best_by` every fold trades the first of the 2 points" in text
+    assert searched(rule, WAVES, **settings | dict(grid=[{"DAYS": 5}])) == []
 
 
 def test_a_warning_that_is_raised_leaves_the_account_alone():
@@ -275,6 +304,7 @@ ODD_RULES = [
     ("{root: GOLD, long: {enter: true}, sizing: -0.5}", "a size of -0.5 counts as 0.5"),
     ("{long: {enter: true}, sizing: 10}", "10 % is 0.1"),
     ("{root: GOLD, long: {enter: true, stop_loss: 0.95}}", "long positions in GOLD is 0.95, which no price comes near"),
+    ("{root: GOLD, long: {enter: true, stop_loss: -0.05}}", "long positions in GOLD is -0.05, which no price comes near"),
     ("{root: GOLD, long: {enter: true, take_profit: 1.1}}", "long positions in GOLD is 1.1, which every price has passed"),
     ("{root: GOLD, short: {enter: true, stop_loss: 1.05}}", "such as `!mul {lhs: entry, rhs: 1.05}`"),
 ]
@@ -287,6 +317,18 @@ def test_shares_that_are_no_shares(document, text):
     for call in (lambda: run(document), lambda: run(child), lambda: warm_up(PaperWallet(1000.0), bars())):
         (told,) = warned(call)
         assert text in told
+
+
+def test_values_of_a_search_that_a_run_would_be_told_of():
+    rule = "{enter: !gt {lhs: close, rhs: !sma {period: 5}}, exit: !param EXIT}, sizing: !param SIZE"
+    for settings in ({}, dict(walkforward=(60, 60), best_by="total_pct")):
+        for grid, text in (
+            ({"SIZE": [0.5, 1, 50, 60], "EXIT": False}, "a size of 50 is 50 times the account"),
+            ({"SIZE": 0.5, "EXIT": [False, {"every": 9}, {"is_weekend": {}}]}, "reads the time of the bars"),
+        ):
+            (told,) = searched(rule, UNTIMED, grid=[grid], **settings)
+            assert text in told
+        assert searched(rule, UNTIMED, grid=[{"SIZE": [0.5, 1], "EXIT": False}], **settings) == []
 
 
 def test_sizes_and_levels_that_are_meant():
@@ -317,6 +359,36 @@ def test_outcomes_that_mislead(size, tin, text):
             dated.setdefault(time, {}).update(bar)
     (told,) = warned(lambda: run(each, list(dated.values())))
     assert text in told
+
+
+GUARDED = "{root: GOLD, %s: {enter: !gt {lhs: close, rhs: !sma {period: 5}}, %s: %s}}"
+
+
+@pytest.mark.parametrize("side, above, below", [("long", "take_profit", "stop_loss"), ("short", "stop_loss", "take_profit")])
+def test_levels_on_the_wrong_side_of_the_price(side, above, below):
+    """They close each position as soon as they are set. A tight one closes many at once, and is meant."""
+    for level, place, wrong, tight in ((above, "above", 0.95, 1.001), (below, "below", 1.05, 0.999)):
+        (told,) = warned(lambda: run(GUARDED % (side, level, f"!mul {{lhs: entry, rhs: {wrong}}}")))
+        assert f"the {level.replace('_', '-')} of {side} positions has closed 66 of 66 at once" in told
+        assert f"it belongs {place} the price, such as `!mul {{lhs: entry, rhs: {2 - wrong:.2f}}}`" in told
+        assert warned(lambda: run(GUARDED % (side, level, f"!mul {{lhs: entry, rhs: {tight}}}"))) == []
+
+
+def test_levels_of_a_spread_that_are_scores():
+    """The spread lies below -3 on most days."""
+    both = [{**gold, **tin} for gold, tin in zip(bars(), bars(frame=FRAME[::-1] * 1.5, symbol="TIN"))]
+    score = t.zscore(close(pick("GOLD")) - close(pick("TIN")), 20)
+    pair = t.PairsStrategy("GOLD", "TIN").long_spread_on(score < -1, score > 0)
+    (told,) = warned(lambda: pair.long_spread_stop_loss(t.value(-3.0)).run(PaperWallet(1000.0), both))
+    assert "legs were closed on the bar after they were opened" in told and "no z-scores" in told
+    for guarded in (pair, pair.long_spread_stop_loss(t.value(-200.0))):
+        assert warned(lambda: guarded.run(PaperWallet(1000.0), both)) == []
+
+
+def test_levels_that_follow_the_price():
+    """More than half of these positions are opened below their stop."""
+    trail = "!sub {lhs: !rolling_max {source: high, period: 10}, rhs: !mul {lhs: !atr {period: 10}, rhs: 1.5}}"
+    assert warned(lambda: run(GUARDED % ("long", "stop_loss", trail))) == []
 
 
 def test_equal_parts_that_prices_have_changed():
@@ -411,6 +483,23 @@ def test_minutes_of_a_single_day():
     assert "a year has about 525960 of these bars" in told
 
 
+def test_numbers_that_metrics_take_for_others():
+    returns = FRAME.close.pct_change()
+    report = GOLD.run(PaperWallet(1000.0), FRAME)
+    for call, text in (
+        (lambda: t.metrics.sharpe(returns, 0.0, 252), "`dropna()` leaves that out"),
+        (lambda: t.metrics.ulcer_index(FRAME.close.shift(-1)), "`dropna()` leaves that out"),
+        (lambda: t.metrics.sharpe(returns[1:], 4.0, 252), "a risk-free rate of 4 is 400 % a year"),
+        (lambda: t.evaluate_report(report, risk_free_rate=2.5), "2.5 % is 0.025"),
+        (lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), UNTIMED, risk_free_rate=2), "2 % is 0.02"),
+        (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], risk_free_rate=2), "2 % is 0.02"),
+        (lambda: t.metrics.value_at_risk(returns[1:], 95), "95 % is 0.95"),
+    ):
+        (told,) = warned(call)
+        assert text in told
+    assert warned(lambda: t.metrics.sharpe(returns[1:], 0.04, 252)) == []
+
+
 def test_a_universe_whose_names_do_not_match():
     both = [{**gold, **tin} for gold, tin in zip(bars(), bars(symbol="TIN"))]
     listed = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 0)
@@ -428,6 +517,8 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: t.fetch("binance", "BTCUSDT", "daily", since="1d ago"), 'daily bars are "1d"'),
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
+        (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
+        (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="returns.sharpe_ratio"), "the nearest names: `sharpe`"),
         (lambda: t.optimize(GOLD, bars()), "enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}"),
         (lambda: t.evaluate_report(GOLD), "`strategy.run(wallet, bars)`"),
         (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),

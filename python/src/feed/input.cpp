@@ -30,6 +30,10 @@ PyObject* checked_frame(PyObject* data) {
         advice_on(data));
 }
 
+// Frames of several symbols may have a column of the same name for each.
+constexpr const char* kSeveralColumns =
+    "the frame has several columns of this name: `frame.xs(\"BTC\", axis=1, level=1)` gives those of one symbol";
+
 // A column under its name as it stands, capitalised or in capitals.
 std::optional<Column> find_column(PyObject* data, const std::string& name) {
     const auto upper = [](char letter) { return static_cast<char>(letter - 'a' + 'A'); };
@@ -38,8 +42,18 @@ std::optional<Column> find_column(PyObject* data, const std::string& name) {
     std::ranges::transform(name, capitals.begin(), upper);
     for (const std::string& key : {name, capitalised, capitals}) {
         PyObject* item = PyObject_GetItem(data, to_python(key).get());
-        if (item) return Column::of(Ref::owned(item).get(), name);
-        discard_exception();
+        if (!item) {
+            discard_exception();
+            continue;
+        }
+        const Ref column = Ref::owned(item);
+        const bool are_several = has_columns(item);
+        try {
+            return Column::of(item, name);
+        } catch (const PythonError&) {
+            if (are_several) add_note(kSeveralColumns);
+            throw;
+        }
     }
     return std::nullopt;
 }

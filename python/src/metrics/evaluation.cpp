@@ -1,4 +1,5 @@
 // The document of a run.
+#include "evaluation/year_doubts.h"
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/toolkit/json.h"
@@ -13,6 +14,7 @@ Ref evaluate_report(Arguments& arguments) {
     settings.bars_per_year = arguments.take<double>();
     settings.risk_free_rate = arguments.take<double>();
     settings.seconds_per_bar = arguments.take<std::optional<double>>();
+    warn_each(doubts_about_rate(settings.risk_free_rate));
     Json document;
     {
         const LockReleased released;

@@ -26,6 +26,8 @@ template <auto number>
 double of_tail(Arguments& arguments) {
     const auto series = arguments.take<Column>();
     const auto confidence = arguments.take<double>();
+    if (confidence > 1.0)
+        warn(fill("a confidence of {} is a fraction: {} % is {}", confidence, confidence, confidence / 100.0));
     return (Ranked(series.values()).*number)(confidence);
 }
 

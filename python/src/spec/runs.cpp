@@ -86,6 +86,7 @@ Ref evaluate(const StrategySpec& spec, Arguments& arguments) {
     const Wanted wanted = take_wanted(arguments, spec.written);
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
     warn_each(doubts_about_year(snapshots, wanted.metrics.bars_per_year));
+    warn_each(doubts_about_rate(wanted.metrics.risk_free_rate));
     const Market market(snapshots);
     const RunAccount account = account_for(wallet, market);
     const RunReport report = report_of(spec, market, account);

@@ -2,7 +2,6 @@
 
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/wallet_methods.h"
-#include "strategies/rule_facts.h"
 
 namespace torvex::python {
 
@@ -90,10 +89,10 @@ RunReport RunAccount::explaining(const Market& market,
                                  const Closes* of_frame) const {
     warn_of_rest();
     const auto warn_of_doubts = warning_of_doubts(market, wallet_);
-    std::uint64_t patience = 0;
+    KnownRules rules;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
-        patience = readiness_of(strategy).stable_bars();
+        rules = known_rules({strategy, market, *wallet_, wallet_.paper()});
         warn_of_doubts(strategy);
         if (wallet_.paper()) return;
         const LockHeld lock;
@@ -103,8 +102,9 @@ RunReport RunAccount::explaining(const Market& market,
         RunReport report = drive(options);
         // What a real account has traded has to reach the caller, also where he has warnings raised.
         if (!wallet_.paper()) return report;
-        warn_each(doubts_about(of_frame ? EndedRun{report, patience, *of_frame, {}}
-                                        : EndedRun{report, patience, closes_of(market.bars()), market.bars()}));
+        const std::span<const Snapshot> bars = of_frame ? std::span<const Snapshot>() : market.bars();
+        const Closes closes = of_frame ? *of_frame : closes_of(bars);
+        warn_each(doubts_about(EndedRun{report, rules, closes, bars}));
         return report;
     } catch (const PythonError&) {
         if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);

@@ -13,6 +13,7 @@
 #include "python/src/wallet/account_classes.h"
 #include "spec/document/yaml.h"
 #include "sweep/range.h"
+#include "sweep/readiness.h"
 #include "sweep/search_doubts.h"
 
 namespace torvex::python {
@@ -156,6 +157,7 @@ Ref optimize(Arguments& arguments) {
     std::optional<Smoothing> smoothing = read_smoothing(asked);
     if (!is_panel) streams.bars.push_back(snapshots_from_sequence(asked.get<"snapshots">()));
     if (!streams.bars.empty()) warn_each(doubts_about_year(streams.bars.front(), asked.get<"bars_per_year">()));
+    warn_each(doubts_about_rate(asked.get<"risk_free_rate">()));
     const Params params = params_of(asked.get<"params">());
     read_keyword("params", expect_no_axes(params));
     WrittenText written = written_text(asked.get<"text">(), asked.get<"base_dir">(), asked.get<"imports">(),
@@ -187,6 +189,9 @@ Ref optimize(Arguments& arguments) {
     settings.best_by = found(ranking.read(trials.grid));
 
     SweepInterrupt interrupt;
+    // What is refused there the search refuses, too.
+    const auto doubts = run_watched(interrupt, [&] { return doubts_about(trials, interrupt.stop()); });
+    if (doubts) warn_each(*doubts);
     if (!folds) {
         settings.window = asked.get<"windowed">().value_or(0);
         Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));
@@ -195,7 +200,7 @@ Ref optimize(Arguments& arguments) {
     }
     WalkForward walk = found(run_watched(
         interrupt, [&] { return walk_forward(trials, settings.best_by, *folds, interrupt.stop()); }));
-    warn_each(doubts_about(walk));
+    warn_each(doubts_about(walk, settings.best_by));
     if (is_panel) return new_object(PanelWalkForwardResult(std::move(walk), settings.columns()));
     return new_object(WalkForwardResult(std::move(walk), settings.columns()));
 }
@@ -215,7 +220,8 @@ Functions optimize_functions() {
         "for all of them.\n\n"
         "- `best_by` names the metric to rank by, of `metric_names` or any other, such as \"sharpe\" or\n"
         "  \"drawdown.max_pct\": `help(evaluate_report)` lists them. With `windowed` bars each run is judged\n"
-        "  window by window; a point with a value for less than half of them is not ranked.\n"
+        "  window by window; a point with a value for less than half of them is not ranked. An amount of\n"
+        "  money, such as \"final_equity\", counts what earlier windows have made, and \"total_pct\" doesn't.\n"
         "  `risk_aversion` is what a deviation between windows, or between the members of a panel,\n"
         "  costs a point: a whole run of a single stream has none. What `costs` took is told only where\n"
         "  these names ask for it, since it takes a second run of each point.\n"

@@ -191,7 +191,8 @@ const ClassRow& class_row<SweepRow>() {
              property<metrics_windowed>(
                  "metrics_windowed",
                  "With `windowed=`, the document of each window, with the metrics that `best_by=` and\n"
-                 "`metric_names=` name; with all where neither was given.")},
+                 "`metric_names=` name; with all where neither was given. An amount of money has beside it\n"
+                 "what the window began with.")},
         .slots = {repr<write_row>()},
     };
     return row;

@@ -8,10 +8,7 @@
 
 namespace torvex {
 
-// The names that differ least from one that is unknown, or nothing where none is near.
-std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known);
-
-// What is meant by the unknown name of a tag or a field: that, or one of another word.
+// What is meant by the unknown name of a tag or a field: one that is near, or one of another word.
 std::string advice_on_unknown(std::string_view name, std::span<const std::string_view> known);
 
 // A tag with the fields that it cannot do without: "`!sma {period: …}`".

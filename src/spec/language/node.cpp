@@ -1,5 +1,6 @@
 #include "spec/language/node.h"
 
+#include "base/nearest.h"
 #include "base/text.h"
 #include "spec/language/advice.h"
 

@@ -373,5 +373,22 @@ TEST(OwnAccount, TakesBarsThatLackWhatIsTraded) {
     }
 }
 
+TEST(OwnAccount, IsRuinedOnItsFirstBarWhereNothingIsLeft) {
+    const StrategyDocument holds =
+        *StrategyDocument::read(document("!buy_and_hold {root: BTC}"), DocumentKind::single, {});
+    std::vector<Snapshot> bars(4);
+    for (Snapshot& bar : bars) bar.push(btc, {}, {flat(10), {}, {}});
+    const auto first = run_on_own_account(holds, bars, {.cash = 0.0, .warm_up = 1});
+    ASSERT_TRUE(first) << first.error().text();
+    const auto next = run_on_own_account(holds, bars, {.cash = 1000.0, .resumed = &first->state});
+    ASSERT_TRUE(next) << next.error().text();
+    for (const RunReport& report : {first->report, next->report}) {
+        EXPECT_EQ(report.ruin_bar, 0);
+        EXPECT_EQ(report.equity_curve.back(), 0.0);
+        EXPECT_TRUE(report.fills.empty());
+    }
+    EXPECT_EQ(next->state.bars_seen, 8);
+}
+
 }  // namespace
 }  // namespace torvex

@@ -778,6 +778,82 @@ TEST_P(LiveWallets, LeaveByThePriceOfTheVenueAndNotByOneThatWasFed) {
     EXPECT_EQ(wallet.position(coin).units, 0);
 }
 
+// Between two bars the price can get to both, and beside the run's units lie those of its user.
+TEST_P(LiveWallets, SellNothingTwiceWhereAStopAndATakeProfitDifferInSize) {
+    exchange.trade_as_user(coin, 3);
+    struct Case {
+        double stop, target;
+    };
+    for (const auto& [stop, target] : {Case{1, 0.5}, {0.5, 1}, {0.6, 0.8}, {0.5, 0.5}}) {
+        for (const double reached : {80, 120}) {
+            feed(100);
+            wallet.begin_run({});
+            feed(100);
+            wallet.set_position({coin, 2});
+            wallet.set_stop(coin, 90, Size::position_fraction(stop));
+            wallet.set_take_profit(coin, 110, Size::position_fraction(target));
+            for (const double price : {reached, 200 - reached}) {
+                exchange.prices[coin] = price;
+                exchange.trade_on();
+                if (GetParam().is_spot) continue;  // the target is only watched
+                const double by_one = price == 80 ? stop : target, by_other = price == 80 ? target : stop;
+                const double sold = price == reached ? by_one : std::fmin(by_one + by_other, 1);
+                EXPECT_NEAR(exchange.positions[coin], 5 - 2 * sold, 1e-9) << stop << " " << target;
+            }
+            for (int bar = 0; bar < 2; ++bar) feed(100);
+            EXPECT_NEAR(exchange.positions[coin] - 3, wallet.position(coin).units, 1e-9);
+            wallet.flatten();
+            EXPECT_NEAR(exchange.positions[coin], 3, 1e-9);
+            wallet.end_run();
+        }
+    }
+}
+
+// 0.1 and 0.5 are less than 0.6 by a rounding. A stop for the child would open a short.
+TEST_P(LiveWallets, GuardNothingOfWhatARoundingLeaves) {
+    if (GetParam().is_spot) return;
+    wallet.begin_run({});
+    for (const double units : {0.1, 0.6}) {
+        feed(100);
+        wallet.set_position({coin, units});
+    }
+    GuardedPart part{coin, 0, 0.6, {.stop = 90}};
+    wallet.guard_parts({&part, 1});
+    EXPECT_EQ(resting(), "sell 0.6 stop at 90");
+    wallet.close(coin);
+    EXPECT_EQ(resting(), "");
+}
+
+// The next one still has the state from before they closed a child's part, the first of them not to its end.
+TEST_P(LiveWallets, GuardNothingThatDeadProcessesHaveSold) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 5});
+    feed(100);
+    GuardedPart parts[] = {{coin, 0, 2, {.stop = 90}}, {coin, 1, 3, {.stop = 80}}};
+    wallet.guard_parts(parts);
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 90; sell 3 stop at 80");
+    const Json state = wallet.snapshot_state();
+    for (const bool is_cut_off : {true, false, false}) {
+        wallet = market.open();
+        ASSERT_TRUE(wallet.restore_state(state));
+        wallet.begin_run({});
+        exchange.parts = is_cut_off;
+        market.network.pass(60'000);
+        parts[0] = {coin, 0, 2, {.stop = 105}, parts[0].order};
+        for (const Fill& fill : wallet.advance(market.bars())) {
+            EXPECT_EQ(fill.id, parts[0].order) << "a portfolio knows the child by that";
+            parts[0].units += fill.signed_units();
+        }
+        wallet.guard_parts(parts);
+        for (Exchange::Order& order : exchange.orders) order.is_open &= order.price > 0;
+        EXPECT_EQ(exchange.positions[coin] > 3 + 1e-9, is_cut_off);
+        EXPECT_GE(exchange.positions[coin], 3 - 1e-9);
+    }
+    EXPECT_EQ(resting(), "sell 3 stop at 80");
+}
+
 TEST_P(LiveWallets, GuardAfterARunNoMoreThanItHasLeft) {
     exchange.trade_as_user(coin, 3);
     for (const double reached : {85, 115}) {

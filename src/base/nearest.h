@@ -1,0 +1,13 @@
+// What somebody may have meant by a name that is unknown.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace torvex {
+
+// "the nearest names: `sma`, `ema`", or nothing where none is near.
+std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known);
+
+}  // namespace torvex

@@ -1,0 +1,91 @@
+#include "evaluation/level_doubts.h"
+
+#include <algorithm>
+#include <map>
+
+#include "base/text.h"
+#include "metrics/positions.h"
+
+namespace torvex {
+namespace {
+
+// The stops of long positions, say, and what they have closed.
+struct Level {
+    std::size_t closed = 0, at_once = 0, wrong = 0;
+    std::optional<Symbol> symbol{};  // one of theirs
+};
+using Levels = std::map<std::pair<OrderKind, Side>, Level>;
+
+// A stop of a long lies below the price, and so does the take-profit of a short.
+bool belongs_below(OrderKind kind, Side position) {
+    return (kind == OrderKind::stop) == (position == Side::buy);
+}
+
+double close_before(std::span<const Snapshot> bars, const BarFill& fill) {
+    for (std::uint64_t bar = fill.bar; bar > 0;) {
+        const Candle* candle = bars[--bar].bar_of(fill.fill.symbol);
+        if (candle && candle->has_price()) return candle->close;
+    }
+    return std::numeric_limits<double>::quiet_NaN();
+}
+
+// A stop that sells fills at its level or below, and a take-profit at its level or above. So the level was on the wrong
+// side for certain where the fill lies beyond both the entry and the last close.
+bool was_wrong(const Trade& trade, OrderKind kind, double close) {
+    if (belongs_below(kind, trade.side)) return trade.exit_price >= std::fmax(close, trade.entry_price);
+    return trade.exit_price <= std::fmin(close, trade.entry_price);
+}
+
+Levels levels_of(const EndedRun& run) {
+    Levels levels;
+    Positions positions(run.report.open_positions);
+    for (const BarFill& fill : run.report.fills) {
+        const std::optional<Trade> trade = positions.book(fill);
+        const OrderKind kind = fill.fill.kind;
+        if (!trade || (kind != OrderKind::stop && kind != OrderKind::take_profit)) continue;
+        Level& level = levels[{kind, trade->side}];
+        level.symbol = fill.fill.symbol;
+        ++level.closed;
+        if (trade->bars_held() > 1) continue;
+        ++level.at_once;
+        level.wrong += was_wrong(*trade, kind, close_before(run.bars, fill));
+    }
+    return levels;
+}
+
+}  // namespace
+
+// A level on the wrong side of the price closes each position on the bar after it was opened. One that follows the price is
+// now and then there, and closes others later.
+Doubts passed_levels(const EndedRun& run) {
+    constexpr std::size_t few = 3;
+    if (run.bars.empty() || run.rules.has_odd_levels) return {};
+    for (const auto& [of, level] : levels_of(run)) {
+        const auto& [kind, side] = of;
+        if (level.wrong < few || 20 * level.at_once < 19 * level.closed) continue;
+        const bool is_below = belongs_below(kind, side);
+        return {fill(
+            "the {} of {} positions has closed {} of {} at once, as in {}: it belongs {} the price, such as "
+            "`!mul {lhs: entry, rhs: {}}`",
+            kind == OrderKind::stop ? "stop-loss" : "take-profit", side == Side::buy ? "long" : "short",
+            level.at_once, level.closed, level.symbol->str(), is_below ? "below" : "above",
+            is_below ? "0.95" : "1.05")};
+    }
+    return {};
+}
+
+// What is a score of the spread is taken for a value of it.
+Doubts passed_spreads(const EndedRun& run) {
+    constexpr std::size_t few = 10;
+    if (!run.rules.guards_spread) return {};
+    const std::vector<Trade> legs = Blotter(run.report.fills).trades;
+    const std::size_t at_once =
+        std::ranges::count_if(legs, [](const Trade& leg) { return leg.bars_held() <= 1; });
+    if (legs.size() < few || 3 * at_once < 2 * legs.size()) return {};
+    return {fill(
+        "{} of {} legs were closed on the bar after they were opened, as by a level that their spread had passed. Such "
+        "levels are values of `close(left) - close(right)`, and no z-scores",
+        at_once, legs.size())};
+}
+
+}  // namespace torvex
