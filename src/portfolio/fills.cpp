@@ -32,8 +32,9 @@ void share_out(Moves& moves, double units, auto weight) {
     for (Flow::Move& move : moves) move.delta += units * weight(move) / whole;
 }
 
-// A share of the account is worth other units at the open than at the close. The target of each who asked changes
-// as the account's did, and what that leaves falls to those who are to hold the symbol.
+// Where the account itself has worked out what a share of it comes to, as a real one does, that is other units than by the
+// last close. The target of each who asked changes as the account's did, and what that leaves falls to those who are to
+// hold the symbol.
 void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, double due) {
     const auto held = [&](const Flow::Move& part) { return clearing.ledgers[part.row].position(symbol); };
     const double asked = sum(parts);
@@ -45,8 +46,8 @@ void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, doubl
               [&](const Flow::Move& part) { return std::fabs(held(part) + part.delta); });
 }
 
-// What the children get of an order that the account has filled. Everyone gets what he asked for, but for its new
-// value at the open; and what the account could not carry is missing from those who wanted more of it, before those
+// What the children get of an order that the account has filled. Everyone gets what he asked for, at its value by
+// then; and what the account could not carry is missing from those who wanted more of it, before those
 // who leave a position.
 Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };

@@ -122,7 +122,7 @@ Submission send(Wallet& account, const Net& net, double price, double equity, bo
 // Puts what waits for the bar back among the requests, and gives the account's order for each symbol, if there is one.
 SymbolTable<std::optional<OrderId>> ask_again(Clearing& clearing, const Snapshot& bar) {
     SymbolTable<std::optional<OrderId>> orders;
-    const auto is_due = [&](const Flow& flow) {
+    const auto asks_again = [&](const Flow& flow) {
         const Candle* candle = bar.bar_of(flow.symbol);
         const bool has_requests =
             std::ranges::all_of(flow.moves, [](const auto& move) { return !!move.request; });
@@ -131,8 +131,8 @@ SymbolTable<std::optional<OrderId>> ask_again(Clearing& clearing, const Snapshot
         orders[flow.symbol] = flow.order;
         return true;
     };
-    clearing.waiting.erase_if(is_due);
-    clearing.crossed.erase_if(is_due);
+    clearing.waiting.erase_if(asks_again);
+    clearing.crossed.erase_if(asks_again);
     return orders;
 }
 
