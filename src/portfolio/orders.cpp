@@ -120,20 +120,29 @@ Submission send(Wallet& account, const Net& net, double price, double equity, bo
 }
 
 // Puts what waits for the bar back among the requests, and gives the account's order for each symbol, if there is one.
-SymbolTable<std::optional<OrderId>> ask_again(Clearing& clearing, const Snapshot& bar) {
-    SymbolTable<std::optional<OrderId>> orders;
+SymbolTable<OwnersTarget> ask_again(Clearing& clearing, const Snapshot& bar) {
+    SymbolTable<OwnersTarget> orders;
     const auto asks_again = [&](const Flow& flow) {
         const Candle* candle = bar.bar_of(flow.symbol);
-        const bool has_requests =
-            std::ranges::all_of(flow.moves, [](const auto& move) { return !!move.request; });
-        if (!flow.stands || !has_requests || !candle || !is_price(candle->open)) return false;
+        const auto has_request = [](const Flow::Move& move) { return move.request.has_value(); };
+        if (!flow.stands || !candle || !is_price(candle->open)) return false;
+        if (!std::ranges::all_of(flow.moves, has_request)) return false;
         for (const Flow::Move& move : flow.moves) clearing.requests[move.row][flow.symbol] = *move.request;
-        orders[flow.symbol] = flow.order;
+        orders[flow.symbol].order = flow.order;
         return true;
     };
     clearing.waiting.erase_if(asks_again);
     clearing.crossed.erase_if(asks_again);
     return orders;
+}
+
+// Whether somebody waits for more than to be out.
+bool awaits_size(const SymbolTable<Flow>& flows) {
+    const auto has_size = [](const Flow::Move& move) {
+        return move.request && move.request->size != Size::units(0.0);
+    };
+    return std::ranges::any_of(
+        flows, [&](const auto& entry) { return std::ranges::any_of(entry.second.moves, has_size); });
 }
 
 }  // namespace
@@ -195,22 +204,22 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
 }
 
 SymbolTable<OwnersTarget> Clearing::targets_at_open(const Snapshot& bar, Wallet& account) {
-    SymbolTable<OwnersTarget> targets;
-    if (ledgers.size() == 1) return targets;  // the account itself sizes what an only child asks for
-    const SymbolTable<std::optional<OrderId>> orders = ask_again(*this, bar);
-    if (orders.empty()) return targets;
+    // The account itself sizes what an only child asks for.
+    if (ledgers.size() == 1 || !(awaits_size(waiting) || awaits_size(crossed))) return {};
+    SymbolTable<OwnersTarget> targets = ask_again(*this, bar);
+    if (targets.empty()) return targets;
 
     const Prices opens{marks, &bar};
     for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account, opens);
     SymbolTable<Net> nets = netted(*this, account);
     for (auto& asked : requests) asked.clear();
     fit_to_room(nets, *this, opens, growth_of(opens, account, nets, equity(opens)));
-    for (const auto& [symbol, order] : orders) {
+    for (auto& [symbol, target] : targets) {
         Net* net = nets.find(symbol);  // none where all were refused
         const bool trades = net && !is_flat(net->flow.delta, net->held);
-        if (trades || order) targets[symbol] = {trades ? net->target() : account.position(symbol).units, order};
+        target.units = trades ? net->target() : account.position(symbol).units;
         if (!net) continue;
-        if (trades) net->flow.order = order;
+        if (trades) net->flow.order = target.order;
         (trades ? waiting : crossed)[symbol] = std::move(net->flow);
     }
     return targets;

@@ -32,7 +32,8 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     for (const auto& [symbol, quote] : fed) {
         std::optional<Pending> order = account.pending.take(*symbol);
         const OwnersTarget* owners = targets.find(*symbol);
-        if (owners && !owners->order) order = TargetOrder{owners->units, account.next_id.take(), {}};
+        if (owners && !owners->order && owners->units != desk.own(*symbol))
+            order = TargetOrder{owners->units, account.next_id.take(), {}};
         if (!order) continue;
         const OrderId id = order->id();
         const double open = quote->bar.open, held = desk.held(*symbol, id, order->holdings());
