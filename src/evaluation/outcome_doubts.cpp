@@ -117,8 +117,13 @@ Doubts tiny_prices(const EndedRun& run) {
     return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,   short_of_cash,
-                                                  passed_levels, passed_spreads, tiny_prices};
+Doubts no_volume(const EndedRun& run) {
+    if (!run.rules.read_volume || run.closes.have_volume || run.report.equity_curve.empty()) return {};
+    return {kNoVolume};
+}
+
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,    short_of_cash,
+                                                  passed_levels, passed_spreads, tiny_prices, no_volume};
 
 }  // namespace
 
@@ -126,12 +131,17 @@ const char* const kTinyPrices =
     "`zscore`, `skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio` see no movement in so "
     "small ones. They do in prices that are multiplied by a million";
 
+const char* const kNoVolume =
+    "the volume is read, and the bars have none: `mfi` then is 100, `obv` and `ad` stand still, and `vwap` and bars by "
+    "volume have no value";
+
 KnownRules known_rules(const BegunRun& run) {
     KnownRules known{.patience = readiness_of(run.strategy).stable_bars(),
                      .has_odd_levels = !odd_levels(run).empty()};
     each_rule(run.strategy, [&](const RuleFacts& rule) {
         const bool is_level = rule.use == RuleFacts::Use::stop || rule.use == RuleFacts::Use::target;
         known.guards_spread |= is_level && !rule.symbol;
+        known.read_volume |= rule.shape.reads_volume;
     });
     return known;
 }
@@ -145,7 +155,9 @@ Closes closes_of(std::span<const Snapshot> bars) {
     Closes found;
     for (const Snapshot& bar : bars) {
         for (const Snapshot::Entry& entry : bar.entries()) {
-            if (entry.atom.candle) found.take(entry.atom.candle->close);
+            if (!entry.atom.candle) continue;
+            found.take(entry.atom.candle->close);
+            found.have_volume |= entry.atom.candle->volume != 0.0;
         }
     }
     return found;

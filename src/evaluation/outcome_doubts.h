@@ -8,9 +8,10 @@
 
 namespace torvex {
 
-// The closes that a run has met.
+// The closes that a run has met, and whether its bars tell how much was traded.
 struct Closes {
     double lowest = std::numeric_limits<double>::infinity(), highest = 0.0;
+    bool have_volume = false;
 
     void take(double close) {
         if (close < lowest) lowest = close;
@@ -19,6 +20,7 @@ struct Closes {
     bool are_tiny() const { return 0.0 < highest && highest < 1e-4; }
 };
 extern const char* const kTinyPrices;  // what is wrong with them
+extern const char* const kNoVolume;
 Closes closes_of(std::span<const double> closes);
 Closes closes_of(std::span<const Snapshot> bars);  // of all symbols
 
@@ -26,7 +28,8 @@ Closes closes_of(std::span<const Snapshot> bars);  // of all symbols
 struct KnownRules {
     std::uint64_t patience = 0;   // the bars for which they wait
     bool has_odd_levels = false;  // of which the caller was warned then
-    bool guards_spread = false;   // by levels, which close both legs of a pair by ordinary orders
+    bool read_volume = false;
+    bool guards_spread = false;  // by levels, which close both legs of a pair by ordinary orders
 };
 KnownRules known_rules(const BegunRun& run);
 

@@ -72,4 +72,14 @@ Doubts odd_levels(const BegunRun& run) {
     return doubts;
 }
 
+const char* const kComparesInVain =
+    "an indicator is compared with a number that it never reaches: `stochastic`, `stoch_rsi` and `percentile_rank` go from "
+    "0 to 1, `rsi` and `mfi` from 0 to 100, and `williams_r` from -100 to 0";
+
+Doubts vain_comparisons(const BegunRun& run) {
+    bool is_any = false;
+    each_rule(run.strategy, [&](const RuleFacts& rule) { is_any |= rule.shape.compares_in_vain; });
+    return is_any ? Doubts{kComparesInVain} : Doubts();
+}
+
 }  // namespace torvex

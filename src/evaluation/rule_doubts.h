@@ -9,4 +9,8 @@ namespace torvex {
 Doubts odd_sizes(const BegunRun& run);
 Doubts odd_levels(const BegunRun& run);
 
+// Of signals that no bar can change.
+Doubts vain_comparisons(const BegunRun& run);
+extern const char* const kComparesInVain;
+
 }  // namespace torvex

@@ -103,7 +103,7 @@ bool spans(const Snapshot::Entry& bar, std::int64_t time) {
 
 constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules,  misnamed_symbols,      misnamed_costs,
                                                   untimed_costs, commission_in_percent, odd_sizes,
-                                                  odd_levels};
+                                                  odd_levels,    vain_comparisons};
 
 }  // namespace
 

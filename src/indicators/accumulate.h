@@ -20,7 +20,7 @@ struct Accumulate : BarInProgress {
     using Step = Candle(Candle);
     static constexpr std::array sources{"inner"};
     static constexpr bool saves_value = false;
-    static constexpr bool loads_null = true;
+    static constexpr bool loads_null = true, reads_volume = true;
     double threshold, total = 0.0;
 
     explicit Accumulate(double threshold) : threshold(threshold) {

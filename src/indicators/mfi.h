@@ -9,7 +9,8 @@ namespace torvex {
 
 struct Mfi {
     using Step = double(Candle);
-    static constexpr bool keeps_value = true;
+    static constexpr Range spans{1, 100};
+    static constexpr bool keeps_value = true, reads_volume = true;
     MaybeReal previous_typical;
     TermWindow positive, negative;
 

@@ -31,6 +31,7 @@ private:
 // The fraction of the window that is not above the newest value: 1 at a new high.
 struct PercentileRank {
     using Step = double(double);
+    static constexpr Range spans{0, 1};
     WindowQuantile window;
 
     explicit PercentileRank(std::size_t period) : window(period) {}

@@ -9,6 +9,7 @@ namespace torvex {
 
 struct Stochastic {
     using Step = double(double);
+    static constexpr Range spans{0, 1};
     WindowExtreme<Extreme::min> min;
     WindowExtreme<Extreme::max> max;
 

@@ -10,6 +10,7 @@ namespace torvex {
 // On-balance volume: the volume of rising bars less that of falling ones.
 struct Obv {
     using Step = double(Candle);
+    static constexpr bool reads_volume = true;
     // Not a MaybeReal like the total: the compiler would load and store the two as one pair, and each bar would
     // wait for the store of the last.
     std::optional<double> previous_close;
@@ -34,7 +35,7 @@ struct Obv {
 // total as far as it closed below.
 struct Ad {
     using Step = double(Candle);
-    static constexpr bool keeps_value = true;
+    static constexpr bool keeps_value = true, reads_volume = true;
     double total = 0.0;
 
     MaybeReal push(const Candle& bar) {

@@ -11,7 +11,7 @@ namespace torvex {
 // there is no average, whatever rounding errors the sums have gathered.
 struct Vwap {
     using Step = double(Candle);
-    static constexpr bool keeps_value = true;
+    static constexpr bool keeps_value = true, reads_volume = true;
     using Traded = std::array<double, 2>;  // price times volume, and volume
 
     std::uint64_t period;

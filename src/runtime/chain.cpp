@@ -24,7 +24,9 @@ Shape Shape::over(std::span<const Shape> sources) {
         whole.by_row |= source.by_row;
         whole.reads_input |= source.reads_input;
         whole.reads_more |= source.reads_more;
+        whole.reads_volume |= source.reads_volume;
         whole.series |= source.series;
+        whole.compares_in_vain |= source.compares_in_vain;
     }
     if (whole.depth > kDeepest)
         throw Stopped(fill("an indicator chain can be at most {} nodes deep", kDeepest));
@@ -37,6 +39,7 @@ Shape Shape::over(std::span<const Shape> sources) {
 Shape Shape::around(const Shape& inner) {
     Shape whole = over({inner});
     whole.lags = inner.lags;
+    whole.range = inner.range;
     return whole;
 }
 

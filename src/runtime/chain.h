@@ -31,15 +31,25 @@ using Slice = std::span<const Maybe<Out>>;
 // What a chain can read of an atom beside its prices.
 inline constexpr std::uint8_t kReadsTime = 1, kReadsColumns = 2;
 
+// What the values of a chain of reals lie between. Percentages begin at 1: a smaller one is hardly ever there.
+struct Range {
+    double lowest = -std::numeric_limits<double>::infinity(), highest = std::numeric_limits<double>::infinity();
+
+    bool meets(const Range& other) const { return lowest <= other.highest && other.lowest <= highest; }
+};
+
 // What a node must know of the chain below it.
 struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
-    bool by_row = false;          // every node must see a bar before any sees the next
-    bool lags = false;            // value() may be older than what the last update gave
-    bool reads_input = true;      // false for constants, pulses and the calendar, which need no series
-    std::uint8_t reads_more = 0;  // than prices: kReadsTime, kReadsColumns or both
-    SeriesSet series{};           // that it reads out of snapshots
+    bool by_row = false;            // every node must see a bar before any sees the next
+    bool lags = false;              // value() may be older than what the last update gave
+    bool reads_volume = false;      // of bars
+    bool compares_in_vain = false;  // what lies apart on every bar
+    bool reads_input = true;        // false for constants, pulses and the calendar, which need no series
+    std::uint8_t reads_more = 0;    // than prices: kReadsTime, kReadsColumns or both
+    SeriesSet series{};             // that it reads out of snapshots
+    Range range{};
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in
     // memory.

@@ -22,6 +22,8 @@
 //     lines         the names of the lines that a core of Lines gives
 //     reads_time    reads nothing of atoms but their time                 false
 //     reads_more    kReadsColumns, where it reads them                    0
+//     reads_volume  reads that of its bars                                false
+//     spans         what its values lie between                           everything
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     fills_gaps    is pushed on bars that lack a source, too             false
 //     saves_value   value() is part of the saved state                    true
@@ -64,6 +66,8 @@ public:
 
     virtual bool reads_time() const { return false; }
     virtual std::uint8_t reads_more() const { return 0; }
+    virtual bool reads_volume() const { return false; }
+    virtual Range range() const { return {}; }
     virtual bool fills_gaps() const { return false; }
     virtual bool lags() const { return false; }  // value() stays as it was on some bars
 };
@@ -159,6 +163,14 @@ public:
     std::uint8_t reads_more() const override {
         if constexpr (requires { Core::reads_more; }) return Core::reads_more;
         return reads_time() ? kReadsTime : 0;
+    }
+    bool reads_volume() const override {
+        if constexpr (requires { core_.reads_volume(); }) return core_.reads_volume();
+        return requires { requires Core::reads_volume; };
+    }
+    Range range() const override {
+        if constexpr (requires { Core::spans; }) return Core::spans;
+        return {};
     }
     bool fills_gaps() const override { return does_fill_gaps; }
     bool lags() const override { return sizeof...(Ins) > 0 && (keeps_value || has_own_value); }

@@ -40,6 +40,8 @@ public:
     LineNames lines() const override { return then_->lines(); }
     bool reads_time() const override { return first_->reads_time(); }
     std::uint8_t reads_more() const override { return first_->reads_more(); }
+    bool reads_volume() const override { return first_->reads_volume() || then_->reads_volume(); }
+    Range range() const override { return then_->range(); }
 
 private:
     OperatorOf<Mid(In)> first_;

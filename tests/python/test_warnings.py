@@ -408,6 +408,45 @@ def test_a_frame_with_a_worthless_row():
     assert "a row has a close of 0" in told
 
 
+NEVER_REACHED = [
+    (t.stochastic(close(), 14) > 80, "!gt {lhs: !stochastic {period: 14}, rhs: 80}"),
+    (t.rsi(close(), 14) < 0.3, "!lt {lhs: !rsi {period: 14}, rhs: 0.3}"),
+    (t.williams_r(14).crosses_above(20), "!crosses_above {lhs: !williams_r {period: 14}, rhs: 20}"),
+    ((close() > 1) & (t.stoch_rsi(close()) > 80), "!all [true, !gt {lhs: !stoch_rsi {rsi_period: 14}, rhs: 80}]"),
+]
+
+
+@pytest.mark.parametrize("signal, written", NEVER_REACHED)
+def test_numbers_that_an_indicator_never_reaches(signal, written):
+    """Other libraries have them on other scales."""
+    for call in (
+        lambda: signal.feed(FRAME),
+        lambda: t.Strategy("GOLD").long_on(signal).run(PaperWallet(1000.0), FRAME),
+        lambda: run("{root: GOLD, long: {enter: %s}}" % written),
+        lambda: t.optimize("{root: GOLD, long: {enter: %s}}" % written, UNTIMED, grid=[{}]),
+    ):
+        signal.reset()
+        (told,) = warned(call)
+        assert "compared with a number that it never reaches" in told
+    for met in (t.stochastic(close(), 14) * 100 > 80, t.rsi(close(), 14) < 30, t.stochastic(close(), 14) > 0.8):
+        assert warned(lambda: met.feed(FRAME)) == []
+
+
+def test_indicators_of_a_volume_that_is_not_there():
+    """Currencies and indices often have none, and the money flow index then stands at its top."""
+    for frame in (FRAME.drop(columns="volume"), FRAME.assign(volume=0)):
+        for call in (
+            lambda: t.mfi(14).feed(frame),
+            lambda: t.volume().feed(frame),
+            lambda: t.Strategy("GOLD").long_on(t.volume_bars(100, close()) > 1).run(PaperWallet(1000.0), frame),
+            lambda: run("{root: GOLD, long: {enter: !gt {lhs: !mfi {period: 14}, rhs: 80}}}", bars(frame=frame.assign(volume=0))),
+        ):
+            (told,) = warned(call)
+            assert told.startswith("the volume is read, and the bars have none")
+        assert warned(lambda: t.atr(14).feed(frame)) == []
+    assert warned(lambda: t.mfi(14).feed(FRAME)) == []
+
+
 def test_prices_in_which_statistics_see_nothing():
     """A coin at a millionth has moves that they take for roundings."""
     score = t.zscore(close(), 20)

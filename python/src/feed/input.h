@@ -21,7 +21,14 @@ public:
 
     std::size_t size() const { return close_.size(); }
     const RowDates& dates() const { return dates_; }
-    Closes closes() const { return closes_of(close_.values()); }
+    Closes closes() const {
+        Closes closes = closes_of(close_.values());
+        closes.have_volume = have_volume();
+        return closes;
+    }
+    bool have_volume() const {
+        return volume_ && std::ranges::any_of(volume_->values(), [](double volume) { return volume != 0.0; });
+    }
 
     // At most kSlice bars, which lie there until the next are asked for.
     Bars slice(std::size_t at, std::size_t count);
@@ -53,6 +60,7 @@ public:
     std::size_t size() const { return columns_.size(); }
     const RowDates& dates() const { return columns_.dates(); }
     Closes closes() const { return columns_.closes(); }
+    bool have_volume() const { return columns_.have_volume(); }
     std::uint8_t carried_beside_prices() const { return 0; }
     std::span<const Atom> slice(std::size_t at, std::size_t count) {
         const Bars bars = columns_.slice(at, count);
@@ -91,6 +99,7 @@ public:
     std::size_t size() const { return snapshots_.size(); }
     RowDates dates() const;
     Closes closes() const { return closes_of(snapshots_); }
+    bool have_volume() const { return closes().have_volume; }
     std::uint8_t carried_beside_prices() const { return torvex::carried_beside_prices(snapshots_); }
     std::span<const Snapshot> slice(std::size_t at, std::size_t count) const {
         return std::span(snapshots_).subspan(at, count);

@@ -1,6 +1,7 @@
 // Runs a handle over a whole input.
 #pragma once
 
+#include "evaluation/rule_doubts.h"
 #include "python/src/feed/input.h"
 #include "python/src/feed/output.h"
 #include "python/src/handles/handles.h"
@@ -38,6 +39,10 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
                     const std::uint8_t lacks = reads ? reads & ~input.carried_beside_prices() : 0;
                     warn_each(doubts_about_reader("this indicator", lacks));
                 }
+                if constexpr (requires { input.have_volume(); }) {
+                    if (held->shape().reads_volume && input.size() > 0 && !input.have_volume()) warn(kNoVolume);
+                }
+                if (held->shape().compares_in_vain) warn(kComparesInVain);
                 if (const bool remembers = held->readiness().stable_bars() > 1; remembers) {
                     const RowDates& dates = input.dates();
                     warn_each(doubts_about_past("this indicator", handle.fed_until, dates));

@@ -30,7 +30,8 @@ decltype(auto) with_reader(BarField field, auto action) {
 
 class CandleField final : public Cloned<CandleField, Candle, double> {
 public:
-    explicit CandleField(BarField field) : field_(field) {}
+    explicit CandleField(BarField field)
+        : Cloned(Shape{.reads_volume = field == BarField::volume}), field_(field) {}
 
     MaybeReal update(const Candle& bar) override {
         return last_ = with_reader(field_, [&](auto read) { return read(bar); });
@@ -68,6 +69,7 @@ struct Field {
     static constexpr bool saves_value = false;
     BarField field;
 
+    bool reads_volume() const { return field == BarField::volume; }
     MaybeReal push(const Atom& atom) const {
         if (!atom.candle) return {};
         return with_reader(field, [&](auto read) { return read(*atom.candle); });

@@ -11,7 +11,7 @@ template <class In, class Out>
 class Constant final : public Cloned<Constant<In, Out>, In, Out> {
 public:
     explicit Constant(Out constant)
-        : Cloned<Constant, In, Out>(Shape{.reads_input = false}),
+        : Cloned<Constant, In, Out>(shape_of(constant)),
           slice_(std::make_shared<const std::vector<Maybe<Out>>>(kSlice, std::move(constant))) {}
 
     Maybe<Out> update(const In&) override { return value(); }
@@ -23,6 +23,12 @@ public:
     void reset() override {}
 
 private:
+    static Shape shape_of(const Out& constant) {
+        Shape shape{.reads_input = false};
+        if constexpr (std::is_same_v<Out, double>) shape.range = {constant, constant};
+        return shape;
+    }
+
     std::shared_ptr<const std::vector<Maybe<Out>>> slice_;  // lent to every slice, and shared by all copies
 };
 

@@ -93,8 +93,13 @@ private:
     static Shape shape_of(const Operator<Out, Ins...>& op, std::initializer_list<Shape> sources) {
         Shape shape = Shape::over(sources);
         shape.reads_more |= op.reads_more();
+        shape.reads_volume |= op.reads_volume();
         if (reads_prices(op)) shape.series = shape.series.of_prices();
         shape.lags = op.lags();
+        shape.range = op.range();
+        if constexpr (std::is_same_v<bool(double, double), Out(Ins...)>) {
+            shape.compares_in_vain |= !sources.begin()[0].range.meets(sources.begin()[1].range);
+        }
         // The time belongs to the bar, whatever series it carries.
         if (std::is_same_v<In, Atom> && op.reads_time()) shape.reads_input = false;
         return shape;
