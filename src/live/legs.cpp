@@ -53,6 +53,23 @@ double take(double& position, double part) {
     return taken;
 }
 
+// What both legs would sell, in one order. They keep what they sell beyond that, if anything.
+LiveOrder take_linked(std::optional<LiveOrder>& stop, std::optional<LiveOrder>& target, double both,
+                      const InstrumentGrid& grid) {
+    if (grid.is_too_small(both, stop->price)) both = std::fmin(stop->units, target->units);
+    LiveOrder linked = *stop;
+    linked.take_profit = target->price;
+    linked.take_profit_id = target->id;
+    linked.units = both;
+    for (std::optional<LiveOrder>* leg : {&stop, &target}) {
+        LiveOrder& rest = **leg;
+        rest.units = rest.asked = grid.lots(rest.units - both);
+        if (grid.is_too_small(rest.units, rest.price)) leg->reset();
+    }
+    if (stop) linked.asked -= stop->units;
+    return linked;
+}
+
 void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const InstrumentGrid& grid) {
     const double held = part.units;
     const Guards& guards = part.guards;
@@ -79,22 +96,9 @@ void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const In
     };
     std::optional<LiveOrder> stop = leg_for(guards.stop, OrderKind::stop),
                              target = leg_for(guards.take_profit, OrderKind::take_profit);
-    // The price can get to one after the other before anybody looks. What both would sell is for an order that holds both.
-    double both = stop && target ? grid.lots(stop->units + target->units - whole) : 0.0;
-    if (traits.links_legs && both > 0.0) {
-        if (grid.is_too_small(both, stop->price)) both = std::fmin(stop->units, target->units);
-        LiveOrder linked = *stop;
-        linked.take_profit = target->price;
-        linked.take_profit_id = target->id;
-        for (std::optional<LiveOrder>* leg : {&stop, &target}) {
-            LiveOrder& rest = **leg;
-            rest.units = rest.asked = grid.lots(rest.units - both);
-            if (grid.is_too_small(rest.units, rest.price)) leg->reset();
-        }
-        linked.units = both;
-        linked.asked -= stop ? stop->units : 0.0;
-        legs.resting.push_back(std::move(linked));
-    }
+    // The price can get to one after the other before anybody looks, and no unit may be sold twice.
+    const double both = stop && target ? grid.lots(stop->units + target->units - whole) : 0.0;
+    if (traits.links_legs && both > 0.0) legs.resting.push_back(take_linked(stop, target, both, grid));
     // Both can't hold the same coins, and what a child is short of at a spot venue is only owed to its siblings.
     const bool is_owed = traits.is_spot && held < 0.0;
     if (target) (is_owed || (stop && traits.is_spot) ? legs.watched : legs.resting).push_back(*target);
