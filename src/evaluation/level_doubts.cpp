@@ -14,7 +14,7 @@ struct Level {
     std::size_t closed = 0, at_once = 0, wrong = 0;
     std::optional<Symbol> symbol{};  // one of theirs
 };
-using Levels = std::map<std::pair<OrderKind, Side>, Level>;
+using Levels = std::map<std::tuple<std::uint64_t, OrderKind, Side>, Level>;  // of each child of a portfolio
 
 // A stop of a long lies below the price, and so does the take-profit of a short.
 bool belongs_below(OrderKind kind, Side position) {
@@ -36,32 +36,52 @@ bool was_wrong(const Trade& trade, OrderKind kind, double close) {
     return trade.exit_price <= std::fmin(close, trade.entry_price);
 }
 
+struct Closing {
+    Trade trade;
+    BarFill fill;
+    std::uint64_t child = 0;
+};
+// What closed positions. Each child of a portfolio has its own, whatever the account holds of them together.
+std::vector<Closing> closings_of(const RunReport& report) {
+    std::vector<Closing> closings;
+    const auto book = [&](Positions& positions, const BarFill& fill, std::uint64_t child = 0) {
+        if (const std::optional<Trade> trade = positions.book(fill)) closings.push_back({*trade, fill, child});
+    };
+    if (report.attribution) {
+        std::vector<Positions> of_children(report.attribution->names.size());
+        for (const ChildFill& of : report.attribution->fills)
+            book(of_children[of.child], {of.bar, of.fill}, of.child);
+    } else {
+        Positions positions(report.open_positions);
+        for (const BarFill& fill : report.fills) book(positions, fill);
+    }
+    return closings;
+}
+
 Levels levels_of(const EndedRun& run) {
     Levels levels;
-    Positions positions(run.report.open_positions);
-    for (const BarFill& fill : run.report.fills) {
-        const std::optional<Trade> trade = positions.book(fill);
+    for (const auto& [trade, fill, child] : closings_of(run.report)) {
         const OrderKind kind = fill.fill.kind;
-        if (!trade || (kind != OrderKind::stop && kind != OrderKind::take_profit)) continue;
-        Level& level = levels[{kind, trade->side}];
+        if (kind != OrderKind::stop && kind != OrderKind::take_profit) continue;
+        Level& level = levels[{child, kind, trade.side}];
         level.symbol = fill.fill.symbol;
         ++level.closed;
-        if (trade->bars_held() > 1) continue;
+        if (trade.bars_held() > 1) continue;
         ++level.at_once;
-        level.wrong += was_wrong(*trade, kind, close_before(run.bars, fill));
+        level.wrong += was_wrong(trade, kind, close_before(run.bars, fill));
     }
     return levels;
 }
 
 }  // namespace
 
-// A level on the wrong side of the price closes each position on the bar after it was opened. One that follows the price is
-// now and then there, and closes others later.
+// A level on the wrong side of the price closes each position on the bar after it was opened. One that follows the
+// price is there now and then, and closes others later.
 Doubts passed_levels(const EndedRun& run) {
     constexpr std::size_t few = 3;
     if (run.bars.empty() || run.rules.has_odd_levels) return {};
     for (const auto& [of, level] : levels_of(run)) {
-        const auto& [kind, side] = of;
+        const auto& [child, kind, side] = of;
         if (level.wrong < few || 20 * level.at_once < 19 * level.closed) continue;
         const bool is_below = belongs_below(kind, side);
         return {fill(
@@ -78,9 +98,9 @@ Doubts passed_levels(const EndedRun& run) {
 Doubts passed_spreads(const EndedRun& run) {
     constexpr std::size_t few = 10;
     if (!run.rules.guards_spread) return {};
-    const std::vector<Trade> legs = Blotter(run.report.fills).trades;
+    const std::vector<Closing> legs = closings_of(run.report);
     const std::size_t at_once =
-        std::ranges::count_if(legs, [](const Trade& leg) { return leg.bars_held() <= 1; });
+        std::ranges::count_if(legs, [](const Closing& leg) { return leg.trade.bars_held() <= 1; });
     if (legs.size() < few || 3 * at_once < 2 * legs.size()) return {};
     return {fill(
         "{} of {} legs were closed on the bar after they were opened, as by a level that their spread had passed. Such "

@@ -15,7 +15,7 @@ struct OwnAccountRun {
 };
 
 // The report tells of the bars behind the warm-up, and the state of all. A symbol that the bars never carry is no fault
-// here: `check_symbols` finds it. Nor is an account with nothing left, which is ruined on the first bar that it may trade.
+// here: `check_symbols` finds it. Nor is an account with nothing left: it is ruined on the first bar that it may trade.
 Result<ResumableRun::Part> run_on_own_account(const StrategyDocument& document, std::span<const Snapshot> bars,
                                               const OwnAccountRun& run);
 

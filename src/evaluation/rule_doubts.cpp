@@ -73,8 +73,8 @@ Doubts odd_levels(const BegunRun& run) {
 }
 
 const char* const kComparesInVain =
-    "an indicator is compared with a number that it never reaches: `stochastic`, `stoch_rsi` and `percentile_rank` go from "
-    "0 to 1, `rsi` and `mfi` from 0 to 100, and `williams_r` from -100 to 0";
+    "an indicator is compared with a number that it never reaches: `stochastic`, `stoch_rsi` and `percentile_rank` go "
+    "from 0 to 1, `rsi` and `mfi` from 0 to 100, and `williams_r` from -100 to 0";
 
 Doubts vain_comparisons(const BegunRun& run) {
     bool is_any = false;

@@ -1,4 +1,4 @@
-// What a caller may not have meant by the number of bars that he counts for a year, or by what that earns without any risk.
+// What a caller may not have meant by the number of bars that he counts for a year, or by what one earns without risk.
 #pragma once
 
 #include "evaluation/bar_doubts.h"

@@ -31,8 +31,8 @@ Doubts unranked_winners(const Sweep& sweep) {
 Doubts grown_amounts(const Sweep& sweep) {
     if (!sweep.hangs_on_growth) return {};
     return {fill(
-        "the `{}` of a window counts what earlier ones have made: had all begun with the same money, another point would "
-        "be the best. `returns.total_pct` and `trades.average_return_pct` compare them alike",
+        "the `{}` of a window counts what earlier ones have made: had all begun with the same money, another point "
+        "would be the best. `returns.total_pct` and `trades.average_return_pct` compare them alike",
         sweep.settings.best_by->metric.row().key)};
 }
 

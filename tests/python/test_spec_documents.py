@@ -194,6 +194,7 @@ def in_lines(rule):
         (in_lines("!not {gt: {lhs: close, rhs: !ema {period: 0}}}"), ["at long.exit.not.gt.rhs.ema.period, line 5"]),
         (in_lines("gt {lhs: close, rhs: 1}"), ["a tag begins with `!`: `!gt {…}`"]),
         (in_lines("!gt {lhs: close, rhs: sma {period: 5}}"), ["a tag begins with `!`: `!sma {…}`"]),
+        ("root: BTC\nlong:\n\tenter: true", ["lines are indented by spaces: no tab may stand there"]),
         (in_lines("!not !gt {lhs: close, rhs: 1}"), ["a value has one tag, and a tag within it is a key: `!not {gt: …}` for `!not !gt …`"]),
         (
             in_lines("!gt {lhs: close, rhs: !sma 5}"),

@@ -385,6 +385,15 @@ def test_levels_of_a_spread_that_are_scores():
         assert warned(lambda: guarded.run(PaperWallet(1000.0), both)) == []
 
 
+def test_levels_of_children_that_share_a_symbol():
+    """What closes a child's position is often but a part of what the account holds."""
+    child = "{name: %s, strategy: {root: GOLD, sizing: 0.5, %s: {enter: !%s {lhs: close, rhs: !sma {period: 9}}, %s: !mul {lhs: entry, rhs: %s}}}}"
+    hedged = "{children: [%s, %s]}" % (child % ("a", "long", "gt", "stop_loss", "%s"), child % ("b", "short", "lt", "take_profit", 0.99))
+    (told,) = warned(lambda: run(hedged % 1.05))
+    assert "the stop-loss of long positions has closed" in told
+    assert warned(lambda: run(hedged % 0.99)) == []
+
+
 def test_levels_that_follow_the_price():
     """More than half of these positions are opened below their stop."""
     trail = "!sub {lhs: !rolling_max {source: high, period: 10}, rhs: !mul {lhs: !atr {period: 10}, rhs: 1.5}}"
@@ -430,6 +439,8 @@ def test_numbers_that_an_indicator_never_reaches(signal, written):
         assert "compared with a number that it never reaches" in told
     for met in (t.stochastic(close(), 14) * 100 > 80, t.rsi(close(), 14) < 30, t.stochastic(close(), 14) > 0.8):
         assert warned(lambda: met.feed(FRAME)) == []
+    for switch in ("!gt {lhs: !param LEVEL, rhs: 0}", "!gt {lhs: !rsi {period: 14}, rhs: !param LEVEL}"):
+        assert searched("{enter: %s}" % switch, UNTIMED, grid=[{"LEVEL": [0, 50]}]) == []
 
 
 def test_indicators_of_a_volume_that_is_not_there():

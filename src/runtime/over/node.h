@@ -90,6 +90,13 @@ private:
     static bool reads_prices(const Operator<Out, Ins...>& op) {
         return std::is_same_v<std::tuple<Ins...>, std::tuple<Atom>> && !op.reads_more();
     }
+    // Two numbers are a switch, and 0 turns a filter off.
+    static bool lie_apart(const Range& left, const Range& right) {
+        const auto is_number = [](const Range& range) { return range.lowest == range.highest; };
+        const auto is_zero = [](const Range& range) { return range.lowest == 0.0 && range.highest == 0.0; };
+        const bool is_meant = (is_number(left) && is_number(right)) || is_zero(left) || is_zero(right);
+        return !is_meant && !left.meets(right);
+    }
     static Shape shape_of(const Operator<Out, Ins...>& op, std::initializer_list<Shape> sources) {
         Shape shape = Shape::over(sources);
         shape.reads_more |= op.reads_more();
@@ -98,7 +105,7 @@ private:
         shape.lags = op.lags();
         shape.range = op.range();
         if constexpr (std::is_same_v<bool(double, double), Out(Ins...)>) {
-            shape.compares_in_vain |= !sources.begin()[0].range.meets(sources.begin()[1].range);
+            shape.compares_in_vain |= lie_apart(sources.begin()[0].range, sources.begin()[1].range);
         }
         // The time belongs to the bar, whatever series it carries.
         if (std::is_same_v<In, Atom> && op.reads_time()) shape.reads_input = false;

@@ -180,6 +180,7 @@ private:
         const std::size_t at = std::ranges::find_if(text_, is_there) - text_.begin();
         if (text_.substr(at).starts_with('!'))
             return "a value has one tag, and a tag within it is a key: `!not {gt: …}` for `!not !gt …`";
+        if (text_.substr(at).starts_with('\t')) return "lines are indented by spaces: no tab may stand there";
 
         const std::size_t line = text_.rfind('\n', at) + 1;
         const std::string_view read = text_.substr(line, at + 1 - line),
