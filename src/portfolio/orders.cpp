@@ -131,7 +131,8 @@ SymbolTable<OwnersTarget> ask_again(Clearing& clearing, const Snapshot& bar) {
         orders[flow.symbol].order = flow.order;
         return true;
     };
-    clearing.waiting.erase_if(asks_again);
+    // Most are about to wait again, and keep their places.
+    for (auto& [symbol, flow] : clearing.waiting) flow.stands &= !asks_again(flow);
     clearing.crossed.erase_if(asks_again);
     return orders;
 }
@@ -218,6 +219,7 @@ SymbolTable<OwnersTarget> Clearing::targets_at_open(const Snapshot& bar, Wallet&
         Net* net = nets.find(symbol);  // none where all were refused
         const bool trades = net && !is_flat(net->flow.delta, net->held);
         target.units = trades ? net->target() : account.position(symbol).units;
+        if (!trades) waiting.erase(symbol);
         if (!net) continue;
         if (trades) net->flow.order = target.order;
         (trades ? waiting : crossed)[symbol] = std::move(net->flow);
