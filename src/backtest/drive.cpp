@@ -102,11 +102,10 @@ private:
     // After the last of some quiet bars the account is as if it had been fed all. What guards a position was ordered on that
     // bar already, and has to wait for the next.
     void catch_up(const Snapshot& bar) {
-        std::vector<Fill> none;
         bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account_.observe(symbol, atom); });
-        HalvedBars& halves = *account_.halved_bars();
-        halves.open_bar(symbol_bars_.of(bar), none);
-        halves.finish_bar({});
+        SteppedBars& steps = *account_.stepped_bars();
+        steps.open_bar(symbol_bars_.of(bar));
+        steps.finish_bar({});
     }
 
     std::uint64_t bar_number() const { return report_.equity_curve.size(); }
@@ -190,23 +189,24 @@ private:
 
 }  // namespace
 
-// Owners pay for what they hold before they are given more, and guard what they hold once they were.
+// Owners pay for what they hold before they are given more, and guard what they hold once they were. The sizes of their
+// orders go by what is theirs at the open.
 std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar, SymbolBars& bars) {
     bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
     const auto tell = [&](const std::vector<Fill>& fills) {
         for (const Fill& fill : fills) strategy.on_fill(fill);
     };
-    std::vector<Fill> fills;
     PositionOwners* owners = strategy.owners();
-    HalvedBars* halves = owners ? account.halved_bars() : nullptr;
-    if (!halves) {
-        fills = account.advance(bars.of(bar));
+    SteppedBars* steps = owners ? account.stepped_bars() : nullptr;
+    if (!steps) {
+        std::vector<Fill> fills = account.advance(bars.of(bar));
         tell(fills);
         return fills;
     }
-    owners->on_charges(halves->open_bar(bars.of(bar), fills));
+    owners->on_charges(steps->open_bar(bars.of(bar)));
+    std::vector<Fill> fills = steps->fill_orders(owners->targets_at_open(bar, account));
     tell(fills);
-    const std::vector<Fill> later = halves->finish_bar(owners->guarded_parts());
+    const std::vector<Fill> later = steps->finish_bar(owners->guarded_parts());
     tell(later);
     fills.insert(fills.end(), later.begin(), later.end());
     return fills;

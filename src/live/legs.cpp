@@ -42,11 +42,32 @@ const std::vector<OwnedPart>& parts(const OrderFlow& flow) {
     return flow.state.run ? flow.state.run->parts : flow.state.left;
 }
 
+bool has_parts(const OrderFlow& flow, const Symbol& symbol) {
+    return std::ranges::find(parts(flow), symbol, &OwnedPart::symbol) != parts(flow).end();
+}
+
 // As much of a part as there is of the position, which is taken off.
 double take(double& position, double part) {
     const double taken = part > 0.0 ? std::clamp(position, 0.0, part) : std::clamp(position, part, 0.0);
     position -= taken;
     return taken;
+}
+
+// What both legs would sell, in one order. They keep what they sell beyond that, if anything.
+LiveOrder take_linked(std::optional<LiveOrder>& stop, std::optional<LiveOrder>& target, double both,
+                      const InstrumentGrid& grid) {
+    if (grid.is_too_small(both, stop->price)) both = std::fmin(stop->units, target->units);
+    LiveOrder linked = *stop;
+    linked.take_profit = target->price;
+    linked.take_profit_id = target->id;
+    linked.units = both;
+    for (std::optional<LiveOrder>* leg : {&stop, &target}) {
+        LiveOrder& rest = **leg;
+        rest.units = rest.asked = grid.lots(rest.units - both);
+        if (grid.is_too_small(rest.units, rest.price)) leg->reset();
+    }
+    if (stop) linked.asked -= stop->units;
+    return linked;
 }
 
 void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const InstrumentGrid& grid) {
@@ -75,22 +96,9 @@ void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const In
     };
     std::optional<LiveOrder> stop = leg_for(guards.stop, OrderKind::stop),
                              target = leg_for(guards.take_profit, OrderKind::take_profit);
-    // The price can get to one after the other before anybody looks. What both would sell is for an order that holds both.
-    double both = stop && target ? grid.lots(stop->units + target->units - whole) : 0.0;
-    if (traits.links_legs && both > 0.0) {
-        if (grid.is_too_small(both, stop->price)) both = std::fmin(stop->units, target->units);
-        LiveOrder linked = *stop;
-        linked.take_profit = target->price;
-        linked.take_profit_id = target->id;
-        for (std::optional<LiveOrder>* leg : {&stop, &target}) {
-            LiveOrder& rest = **leg;
-            rest.units = rest.asked = grid.lots(rest.units - both);
-            if (grid.is_too_small(rest.units, rest.price)) leg->reset();
-        }
-        linked.units = both;
-        linked.asked -= stop ? stop->units : 0.0;
-        legs.resting.push_back(std::move(linked));
-    }
+    // The price can get to one after the other before anybody looks, and no unit may be sold twice.
+    const double both = stop && target ? grid.lots(stop->units + target->units - whole) : 0.0;
+    if (traits.links_legs && both > 0.0) legs.resting.push_back(take_linked(stop, target, both, grid));
     // Both can't hold the same coins, and what a child is short of at a spot venue is only owed to its siblings.
     const bool is_owed = traits.is_spot && held < 0.0;
     if (target) (is_owed || (stop && traits.is_spot) ? legs.watched : legs.resting).push_back(*target);
@@ -169,13 +177,47 @@ bool spring(OrderFlow& flow, const Symbol& symbol, const Legs& legs, const std::
     return true;
 }
 
-Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
-    const auto is_resting_leg = [&](const LiveOrder& order) {
+auto rests_for(const OrderFlow& flow, const Symbol& symbol) {
+    return [&](const LiveOrder& order) {
         return order.symbol == symbol && flow.is_own(order) && order.is_leg() && !order.is_over;
     };
-    const auto is_part = [&](const OwnedPart& part) { return part.symbol == symbol; };
+}
+
+// Drops the legs for which an order rests already, and gives the client ids of those orders.
+std::set<std::string> drop_served(OrderFlow& flow, const Symbol& symbol, std::vector<LiveOrder>& legs,
+                                  const InstrumentGrid& grid) {
+    const auto is_of_same_run = [&](const LiveOrder& resting, const LiveOrder& leg) {
+        if (flow.state.run) return true;
+        const OwnedPart *left = flow.part_of(resting), *wanted = flow.part_of(leg);
+        return left && wanted ? left->mark == wanted->mark : left == wanted;
+    };
+    std::set<std::string> serving;
+    std::erase_if(legs, [&](const LiveOrder& leg) {
+        const auto resting = std::ranges::find_if(flow.state.orders, [&](const LiveOrder& resting) {
+            return rests_for(flow, symbol)(resting) && !serving.contains(resting.client_id) &&
+                   is_of_same_run(resting, leg) && serves(resting, leg, grid);
+        });
+        if (resting == flow.state.orders.end()) return false;
+        resting->id = leg.id;
+        resting->take_profit_id = leg.take_profit_id;
+        resting->asked = resting->traded.units + leg.asked;
+        return serving.insert(resting->client_id).second;
+    });
+    return serving;
+}
+
+// Whether all that the account has of a symbol is a single strategy's. Then no order that only reduces it can trade what is
+// somebody else's.
+bool is_all_of_one(const OrderFlow& flow, const Symbol& symbol) {
+    const double held = flow.held(symbol);
+    return flow.state.run && !flow.venue().traits().is_spot && is_flat(held - flow.own(symbol), held) &&
+           !has_parts(flow, symbol);
+}
+
+Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
+    const auto is_resting_leg = rests_for(flow, symbol);
     flow.state.guards.erase_if(symbol, [](const Guards& guards) { return guards.is_empty(); });
-    if (!flow.state.guards.find(symbol) && std::ranges::none_of(parts(flow), is_part) &&
+    if (!flow.state.guards.find(symbol) && !has_parts(flow, symbol) &&
         std::ranges::none_of(flow.state.orders, is_resting_leg)) {
         return {};
     }
@@ -192,12 +234,6 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     // What may be there still is guarded as it was.
     if (!is_flat(flow.missing(symbol)) && std::ranges::any_of(flow.state.orders, is_resting_leg)) return {};
 
-    const auto is_of_same_run = [&](const LiveOrder& resting, const LiveOrder& leg) {
-        if (flow.state.run) return true;
-        const OwnedPart *left = flow.part_of(resting), *wanted = flow.part_of(leg);
-        return left && wanted ? left->mark == wanted->mark : left == wanted;
-    };
-
     Legs wanted;
     bool has_looked = false;  // at the price
     for (double position = std::nan("");
@@ -205,28 +241,27 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
         position = flow.own(symbol);
         if (!flow.state.run) fit_left_positions(flow, symbol);
         wanted = wanted_legs(flow, symbol, *grid);
-        std::set<std::string> serving;
-        std::erase_if(wanted.resting, [&](const LiveOrder& leg) {
-            const auto resting = std::ranges::find_if(flow.state.orders, [&](const LiveOrder& resting) {
-                return is_resting_leg(resting) && !serving.contains(resting.client_id) &&
-                       is_of_same_run(resting, leg) && serves(resting, leg, *grid);
-            });
-            if (resting == flow.state.orders.end()) return false;
-            resting->id = leg.id;
-            resting->take_profit_id = leg.take_profit_id;
-            resting->asked = resting->traded.units + leg.asked;
-            return serving.insert(resting->client_id).second;
-        });
+        const std::set<std::string> serving = drop_served(flow, symbol, wanted.resting, *grid);
         if (!std::exchange(has_looked, true) && spring(flow, symbol, wanted, serving)) {
             if (!flow.settle(symbol)) return {};
             position = std::nan("");
             continue;
         }
-        if (!withdraw_all(flow, symbol, [&](const LiveOrder& order) {
-                return order.is_leg() && !serving.contains(order.client_id);
-            })) {
-            return {};  // logged; what is left stays tracked
+        std::set<std::string> outdated;
+        for (const LiveOrder& order : flow.state.orders) {
+            if (is_resting_leg(order) && !serving.contains(order.client_id)) outdated.insert(order.client_id);
         }
+        // Between two stops that rest one after the other, a process could die. Of two that rest together, the second finds
+        // nothing left to reduce.
+        const bool overlaps = !outdated.empty() && is_all_of_one(flow, symbol);
+        if (overlaps) {
+            std::erase_if(wanted.resting, [&](const LiveOrder& leg) { return flow.place(leg).has_value(); });
+        }
+        const auto is_outdated = [&](const LiveOrder& order) { return outdated.contains(order.client_id); };
+        if (!withdraw_all(flow, symbol, is_outdated)) return {};  // logged; what is left stays tracked
+        if (!overlaps) continue;
+        if (!flow.follow(is_resting_leg)) return {};
+        position = std::nan("");  // the venue may not have kept both
     }
     for (LiveOrder& leg : wanted.resting) {
         if (Answer<void> placed = flow.place(std::move(leg)); !placed) return placed;

@@ -113,7 +113,8 @@ Answer<void> LiveWallet::refresh_account() {
 // a position open, and none lends coins. Then the run has to know, whether the venue has liquidated the account or the
 // user has closed it.
 void LiveWallet::take_others_fills() {
-    const std::vector<VenueFill> fills = flow_->take_others_fills();
+    std::vector<VenueFill> fills = flow_->take_others_fills();
+    std::ranges::stable_sort(fills, {}, &VenueFill::time);
     for (std::size_t i = 0; i < fills.size(); ++i) {
         const VenueFill& fill = fills[i];
         if (!state().run && state().own_ids.contains(fill.order_id)) continue;  // the order itself tells of it

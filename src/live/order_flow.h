@@ -50,6 +50,8 @@ public:
     // whether it arrived.
     bool settle(const Symbol& symbol);
     bool settle_all();
+    // Asks once what has become of some orders that are not over, or of all.
+    Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for = {});
 
     // The part of a position that an order is for, where it has an owner of its own.
     OwnedPart* part_of(const LiveOrder& order);
@@ -72,7 +74,6 @@ private:
 
     Answer<void> send(LiveOrder order);
     bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
-    Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for = {});  // or all of them
     void learn(LiveOrder& order, const OrderState& now);
     void spend_guards(const LiveOrder& order, double units);
     void move(const Symbol& symbol, double units, std::int64_t time);

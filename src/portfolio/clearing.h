@@ -18,13 +18,15 @@
 
 namespace torvex {
 
-// What a child asks for: to hold a size on a side. The last two are reckoned once all have asked.
-struct Request {
-    Side side;
-    Size size;
-    OrderId id;
-    double most = std::numeric_limits<double>::infinity();  // of what it holds, after a rebalance
-    double target = 0.0;                                    // the signed units that it comes to
+// The last prices, or those at the open of a bar.
+struct Prices {
+    const Marks& last;
+    const Snapshot* opening = nullptr;
+
+    double operator()(const Symbol& symbol) const {
+        const Candle* bar = opening ? opening->bar_of(symbol) : nullptr;
+        return bar && is_price(bar->open) ? bar->open : last(symbol);
+    }
 };
 
 // A fill or a refusal, for one child.
@@ -53,6 +55,7 @@ struct Clearing {
     std::vector<GuardedPart> resting;        // what the account was told to guard, with the orders that do so
     std::vector<ChildRejection> rejections;  // to be handed over
     std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
+    std::vector<double> owing;               // the same of this bar, which counts from the next on
     std::vector<double> moved;               // to each child since a report has told of it
 
     // Whether this part of a run has had a bar. Before that an account tells of what a process has ordered that died before
@@ -66,7 +69,7 @@ struct Clearing {
     explicit Clearing(std::vector<double> opening_cash);
 
     // Of the account, as far as its fills and its charges tell.
-    double equity() const;
+    double equity(const Prices& prices) const;
     double position(const Symbol& symbol) const;
 
     // What a child holds once it has traded with its siblings. They do so at the next open, and so before
@@ -85,11 +88,14 @@ struct Clearing {
     void scale_down(std::size_t row, const Units& most);
 
     // The requests of a child as positions that its ledger can carry.
-    void settle_requests(std::size_t row, const Wallet& account);
+    void settle_requests(std::size_t row, Wallet& account, const Prices& prices);
 
     // --- what the account is asked for: orders.cpp, triggers.cpp ---
     // Gives what the children have taken over, in place of a part of their orders.
     std::vector<FillShare> submit_orders(Wallet& account);
+    // What the orders that wait for a bar come to at its open. A share is of what each child owns then, as it would be if the
+    // child were alone. A real account has sent them at once.
+    SymbolTable<OwnersTarget> targets_at_open(const Snapshot& bar, Wallet& account);
     void submit_triggers(Wallet& account);
     std::span<GuardedPart> guard();  // what each child holds in the middle of a bar
 
@@ -123,7 +129,7 @@ struct Clearing {
             state("protective", &Clearing::triggers), state("resting", &Clearing::resting),
             state("crossed", &Clearing::crossed),     state("unclaimed", &Clearing::unclaimed),
             state("dues", &Clearing::dues),           state("told_to_hold", &Clearing::told_to_hold),
-            state("moved", &Clearing::moved)};
+            state("moved", &Clearing::moved),         state("owing", &Clearing::owing)};
     }
 };
 

@@ -32,8 +32,9 @@ void share_out(Moves& moves, double units, auto weight) {
     for (Flow::Move& move : moves) move.delta += units * weight(move) / whole;
 }
 
-// A share of the account is worth other units at the open than at the close. The target of each who asked changes
-// as the account's did, and what that leaves falls to those who are to hold the symbol.
+// Where the account itself has worked out what a share of it comes to, as a real one does, that is other units than by the
+// last close. The target of each who asked changes as the account's did, and what that leaves falls to those who are to
+// hold the symbol.
 void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, double due) {
     const auto held = [&](const Flow::Move& part) { return clearing.ledgers[part.row].position(symbol); };
     const double asked = sum(parts);
@@ -45,8 +46,8 @@ void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, doubl
               [&](const Flow::Move& part) { return std::fabs(held(part) + part.delta); });
 }
 
-// What the children get of an order that the account has filled. Everyone gets what he asked for, but for its new
-// value at the open; and what the account could not carry is missing from those who wanted more of it, before those
+// What the children get of an order that the account has filled. Everyone gets what he asked for, at its value by
+// then; and what the account could not carry is missing from those who wanted more of it, before those
 // who leave a position.
 Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
@@ -72,8 +73,8 @@ Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     }
     // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < parts.size(); ++i) {
-        auto& [row, part, id] = parts[i];
-        const double before = held(row), wanted = before + flow.moves[i].delta;
+        double& part = parts[i].delta;
+        const double before = held(parts[i].row), wanted = before + flow.moves[i].delta;
         if (wanted > 0.0) part = std::fmax(part, -std::fmax(before, 0.0));
         if (wanted < 0.0) part = std::fmin(part, std::fmax(-before, 0.0));
     }
@@ -82,7 +83,7 @@ Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
 
 // An order that the account has cut is filled, but not for everyone.
 void tell_who_got_nothing(Clearing& clearing, const Flow& flow, const Moves& parts) {
-    for (const auto& [row, asked, id] : flow.moves) {
+    for (const auto& [row, asked, id, request] : flow.moves) {
         const auto has_traded = [&](const Flow::Move& part) { return part.row == row && !is_flat(part.delta); };
         if (!is_flat(asked) && std::ranges::none_of(parts, has_traded))
             clearing.reject(row, id, flow.symbol, WalletError::exposure_limit);
@@ -406,7 +407,8 @@ void Clearing::turn_down(const Flow& flow, WalletError error) {
     Moves parts = parts_of(*this, flow, nothing);
     if (const double rest = -sum(parts); !is_flat(rest)) share_among_holders(*this, flow.symbol, rest, parts);
     for (std::size_t i = 0; i < flow.moves.size(); ++i) {
-        const auto& [row, delta, id] = flow.moves[i];
+        const auto& [row, delta, id, request] = flow.moves[i];
+        parts[i].request.reset();
         if (is_flat(delta) || !is_flat(parts[i].delta - delta)) reject(row, id, flow.symbol, error);
     }
     const auto trades = [](const Flow::Move& part) { return !is_flat(part.delta); };

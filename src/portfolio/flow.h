@@ -7,15 +7,32 @@
 
 namespace torvex {
 
+// What a child asks for: to hold a size on a side.
+struct Request {
+    Side side;
+    Size size;
+    OrderId id;
+    double most = std::numeric_limits<double>::infinity();  // of what it holds, after a rebalance
+    double target = 0.0;                                    // the signed units that it comes to, at some prices
+
+    static constexpr const char* name = "struct Request";
+    static constexpr auto fields() {
+        return std::tuple{state("side", &Request::side), state("size", &Request::size),
+                          state("id", &Request::id), defaulted("most", &Request::most)};
+    }
+};
+
 struct Flow {
     struct Move {
-        std::uint64_t row;  // of the child
-        double delta;       // the signed units that it asked to move
-        OrderId id;         // of its request
+        std::uint64_t row;                 // of the child
+        double delta;                      // the signed units that it asked to move
+        OrderId id;                        // of its request
+        std::optional<Request> request{};  // absent where the units are all that counts
 
         static constexpr const char* name = "struct Leg";
         static constexpr auto fields() {
-            return std::tuple{state("idx", &Move::row), state("delta", &Move::delta), state("id", &Move::id)};
+            return std::tuple{state("idx", &Move::row), state("delta", &Move::delta), state("id", &Move::id),
+                              added("request", &Move::request)};
         }
     };
 

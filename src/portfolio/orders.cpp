@@ -54,7 +54,7 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
             const double delta = request.target - clearing.ledgers[row].position(symbol);
             net.held = account.position(symbol).units;
             net.flow.symbol = symbol;
-            net.add({row, delta, request.id});
+            net.add({row, delta, request.id, request});
             net.ceiling = std::fmin(net.ceiling, account.ceiling(symbol, request.size).multiple);
             if (request.size.is_share_of_account()) net.shares += request.target;
         }
@@ -78,17 +78,17 @@ struct Growth {
 
     bool is_tight() const { return asked > 0.5 * room; }
 };
-Growth growth_of(const Clearing& clearing, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
+Growth growth_of(const Prices& prices, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
     Growth growth;
     double gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
     for (const auto& [symbol, net] : nets) {
-        growth.asked += net.growth() * clearing.marks(symbol);
+        growth.asked += net.growth() * prices(symbol);
         growth.symbols += net.growth() > 0.0;
         ceiling = std::fmin(ceiling, net.ceiling);
     }
     if (growth.symbols == 0) return growth;
     for (const auto& [symbol, units] : account.positions()) {
-        gross += std::fabs(units) * clearing.marks(symbol);
+        gross += std::fabs(units) * prices(symbol);
     }
     growth.room = ceiling * equity - gross;
     return growth;
@@ -96,19 +96,18 @@ Growth growth_of(const Clearing& clearing, const Wallet& account, const SymbolTa
 
 // A sibling that has lost more than it had takes room from the others. They share what is left alike: the first orders
 // would take it all, and of a pair only one leg.
-void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Growth& growth) {
+void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Prices& prices, const Growth& growth) {
     double room = growth.room;
-    for (const auto& [symbol, net] : nets) room += net.shrinkage() * clearing.marks(symbol);
+    for (const auto& [symbol, net] : nets) room += net.shrinkage() * prices(symbol);
     const double missing = growth.asked - room;
     const bool is_shared = clearing.ledgers.size() > 1 && growth.symbols > 1;
     if (!is_shared || room <= 0.0 || missing <= tolerance(growth.asked)) return;
     for (auto& [symbol, net] : nets) net.cut(net.growth() * missing / growth.asked);
 }
 
-// A share of the account is reckoned anew at the next open, and cut to what the account can carry then: what a
-// child would get on its own. But it also moves what siblings hold who ask for nothing, so beside those an
-// order is for units. Only where money is tight it can't be: units for which it does not quite suffice are
-// refused, again and again.
+// An order for a share of the account is cut to what that can carry when it fills. But it also moves what siblings hold who
+// ask for nothing, so beside those an order is for units. Only where money is tight it can't be: units for which it does
+// not quite suffice are refused, again and again. A paper account is told at the open what the order comes to by then.
 Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
     const Symbol& symbol = net.flow.symbol;
     const double target = net.target();
@@ -118,6 +117,33 @@ Submission send(Wallet& account, const Net& net, double price, double equity, bo
     }
     const double share = target * price / equity / account.deployment();
     return account.set(symbol, target > 0.0 ? Side::buy : Side::sell, Size::value_fraction(share));
+}
+
+// Puts what waits for the bar back among the requests, and gives the account's order for each symbol, if there is one.
+SymbolTable<OwnersTarget> ask_again(Clearing& clearing, const Snapshot& bar) {
+    SymbolTable<OwnersTarget> orders;
+    const auto asks_again = [&](const Flow& flow) {
+        const Candle* candle = bar.bar_of(flow.symbol);
+        const auto has_request = [](const Flow::Move& move) { return move.request.has_value(); };
+        if (!flow.stands || !candle || !is_price(candle->open)) return false;
+        if (!std::ranges::all_of(flow.moves, has_request)) return false;
+        for (const Flow::Move& move : flow.moves) clearing.requests[move.row][flow.symbol] = *move.request;
+        orders[flow.symbol].order = flow.order;
+        return true;
+    };
+    // Most are about to wait again, and keep their places.
+    for (auto& [symbol, flow] : clearing.waiting) flow.stands &= !asks_again(flow);
+    clearing.crossed.erase_if(asks_again);
+    return orders;
+}
+
+// Whether somebody waits for more than to be out.
+bool awaits_size(const SymbolTable<Flow>& flows) {
+    const auto has_size = [](const Flow::Move& move) {
+        return move.request && move.request->size != Size::units(0.0);
+    };
+    return std::ranges::any_of(
+        flows, [&](const auto& entry) { return std::ranges::any_of(entry.second.moves, has_size); });
 }
 
 }  // namespace
@@ -131,9 +157,9 @@ Clearing::Clearing(std::vector<double> cash)
     for (const double own : opening_cash) ledgers.push_back({own});
 }
 
-double Clearing::equity() const {
-    double equity = unclaimed.equity(marks);
-    for (const Ledger& ledger : ledgers) equity += ledger.equity(marks);
+double Clearing::equity(const Prices& prices) const {
+    double equity = unclaimed.equity(prices);
+    for (const Ledger& ledger : ledgers) equity += ledger.equity(prices);
     return equity;
 }
 
@@ -141,7 +167,7 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     has_begun = true;
     const Outbox* outbox = account.outbox();
     for (auto& [symbol, flow] : waiting) flow.stands |= outbox && flow.order && outbox->is_waiting(*flow.order);
-    for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account);
+    for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account, {marks});
     std::vector<FillShare> claimed = claim_strays();
     SymbolTable<Net> nets = netted(*this, account);
     for (const auto& [symbol, units] : strays()) {
@@ -152,9 +178,9 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     if (nets.empty()) return claimed;
     for (auto& asked : requests) asked.clear();
 
-    const double equity = this->equity();
-    const Growth growth = growth_of(*this, account, nets, equity);
-    fit_to_room(nets, *this, growth);
+    const double equity = this->equity({marks});
+    const Growth growth = growth_of({marks}, account, nets, equity);
+    fit_to_room(nets, *this, {marks}, growth);
     std::vector<Net*> queue;  // as they were asked for
     for (auto& [symbol, net] : nets) queue.push_back(&net);
     std::ranges::sort(queue, {}, [](const Net* net) { return net->flow.moves.front().id; });
@@ -176,6 +202,29 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
         }
     }
     return claimed;
+}
+
+SymbolTable<OwnersTarget> Clearing::targets_at_open(const Snapshot& bar, Wallet& account) {
+    // The account itself sizes what an only child asks for.
+    if (ledgers.size() == 1 || !(awaits_size(waiting) || awaits_size(crossed))) return {};
+    SymbolTable<OwnersTarget> targets = ask_again(*this, bar);
+    if (targets.empty()) return targets;
+
+    const Prices opens{marks, &bar};
+    for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account, opens);
+    SymbolTable<Net> nets = netted(*this, account);
+    for (auto& asked : requests) asked.clear();
+    fit_to_room(nets, *this, opens, growth_of(opens, account, nets, equity(opens)));
+    for (auto& [symbol, target] : targets) {
+        Net* net = nets.find(symbol);  // none where all were refused
+        const bool trades = net && !is_flat(net->flow.delta, net->held);
+        target.units = trades ? net->target() : account.position(symbol).units;
+        if (!trades) waiting.erase(symbol);
+        if (!net) continue;
+        if (trades) net->flow.order = target.order;
+        (trades ? waiting : crossed)[symbol] = std::move(net->flow);
+    }
+    return targets;
 }
 
 }  // namespace torvex

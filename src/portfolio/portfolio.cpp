@@ -55,6 +55,7 @@ bool Portfolio::update(const BarsAhead& bars) {
     std::ranges::fill(clearing_.moved, 0.0);
     if (!has_gate_bar_) return has_bar;
     book_->mark_equity(whole);
+    if (!clearing_.owing.empty()) clearing_.dues = std::exchange(clearing_.owing, {});
     move_capital(clearing_.dues);
     for (Source& share : shares_) share.update(bars);
     rebalance_.update(bars);
@@ -78,10 +79,8 @@ void Portfolio::trade(Wallet& account) {
     }
     const bool is_due = has_gate_bar_ && holds(rebalance_);
     // What a rebalance leaves owing is missing to the sizes of later bars. On this one it makes positions smaller itself.
-    std::vector<double> owing;
-    if (is_due || forced_.is_set()) owing = rebalance(is_due);
+    if (is_due || forced_.is_set()) clearing_.owing = rebalance(is_due);
     deliver(clearing_.submit_orders(account), true);
-    if (!owing.empty()) clearing_.dues = std::move(owing);
     clearing_.submit_triggers(account);
     deliver_rejections();
 }
@@ -155,6 +154,12 @@ void Portfolio::deliver_rejections() {
         children_[row].strategy->on_reject(rejection);
         rejections_.push_back(rejection);
     }
+}
+
+SymbolTable<OwnersTarget> Portfolio::targets_at_open(const Snapshot& bar, Wallet& account) {
+    SymbolTable<OwnersTarget> targets = clearing_.targets_at_open(bar, account);
+    deliver_rejections();
+    return targets;
 }
 
 void Portfolio::on_fill(const Fill& fill) {

@@ -6,14 +6,15 @@
 namespace torvex {
 namespace {
 
-// What is left beside the orders that the child still waits for.
-Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means) {
+// At an open, all that the child has. Before, what is left beside the orders that it still waits for.
+Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means, const Prices& prices) {
     const Ledger& ledger = clearing.ledgers[row];
-    Purse purse{means.funds, means.equity, ledger.gross(clearing.marks)};
+    Purse purse{means.funds, means.equity, ledger.gross(prices), prices.opening != nullptr};
+    if (prices.opening) return purse;
     for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
         for (const auto& [symbol, flow] : *flows) {
             if (clearing.requests[row].find(symbol)) continue;  // which replaces it
-            const double price = clearing.marks(symbol), held = ledger.position(symbol);
+            const double price = prices(symbol), held = ledger.position(symbol);
             const double moved = flow.stands ? flow.delta_of(row) : 0.0;
             purse.cash -= moved * price;
             purse.gross += (std::fabs(held + moved) - std::fabs(held)) * price;
@@ -23,17 +24,19 @@ Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means) {
 }
 
 // Leaves of the requests of a child what its ledger can carry.
-void fit(Clearing& clearing, std::size_t row, const Means& means, const Wallet& account) {
+void fit(Clearing& clearing, std::size_t row, const Means& means, Wallet& account, const Prices& prices) {
+    const bool waits_for_open =
+        !prices.opening && account.stepped_bars();  // where there may be room for a share
     SymbolTable<Request>& requests = clearing.requests[row];
     std::vector<Claim> claims;
     for (const auto& [symbol, request] : requests) {
         claims.push_back({symbol, request.id, clearing.ledgers[row].position(symbol), request.target,
-                          clearing.marks(symbol), request.size.is_share_of_account(),
+                          prices(symbol), request.size.is_share_of_account(),
                           account.ceiling(symbol, request.size)});
     }
-    purse_of(clearing, row, means).fit(claims);
+    purse_of(clearing, row, means, prices).fit(claims);
     for (const Claim& claim : claims) {
-        if (claim.refusal) {
+        if (claim.refusal && !(claim.is_share && waits_for_open)) {
             clearing.reject(row, claim.id, claim.symbol, *claim.refusal);
             requests.erase(claim.symbol);
         } else {
@@ -71,19 +74,19 @@ void Clearing::scale_down(std::size_t row, const Units& most) {
     if (Request* request = requests[row].find(symbol)) request->most = std::fabs(most.units);
 }
 
-void Clearing::settle_requests(std::size_t row, const Wallet& account) {
+void Clearing::settle_requests(std::size_t row, Wallet& account, const Prices& prices) {
     if (requests[row].empty()) return;
     const Ledger& ledger = ledgers[row];
     const double owed = std::fmax(-dues[row], 0.0);  // to its siblings
-    Means means{ledger.cash - owed, ledger.equity(marks) - owed, 0.0, account.deployment()};
+    Means means{ledger.cash - owed, ledger.equity(prices) - owed, 0.0, account.deployment()};
     for (auto& [symbol, request] : requests[row]) {
         const double held = means.position = ledger.position(symbol);
-        request.target = toward(request.side, units_of(request.size, marks(symbol), means));
+        request.target = toward(request.side, units_of(request.size, prices(symbol), means));
         const bool is_scaled_down = request.target * held > 0.0 && std::fabs(request.target) > request.most;
         if (is_scaled_down) request.target = std::copysign(request.most, held);
     }
     if (ledgers.size() > 1)
-        fit(*this, row, means, account);  // the account itself fits what an only child asks for
+        fit(*this, row, means, account, prices);  // the account itself fits what an only child asks for
 }
 
 }  // namespace torvex

@@ -15,6 +15,7 @@ bool fits(const Clearing& state, std::size_t children) {
     };
     return state.ledgers.size() == children && state.triggers.size() == children &&
            state.dues.size() == children && state.moved.size() == children &&
+           (state.owing.empty() || state.owing.size() == children) &&
            std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
            std::ranges::all_of(state.resting, is_child, &GuardedPart::owner);
 }

@@ -23,11 +23,12 @@ std::optional<WalletError> Purse::cut(Claim& claim, double whole) const {
         if (claim.target < claim.asked) error = WalletError::insufficient_funds;
     }
     // A position that changes its side may find its room taken by another.
-    const double size = std::fabs(claim.target);
-    const bool grows = size > std::fabs(held) || others + size * price - whole > tolerance(whole);
+    const double size = std::fabs(claim.target), counted = is_strict ? std::fabs(held) : size;
+    const bool grows = size > std::fabs(held) || others + counted * price - whole > tolerance(whole);
     if (grows && claim.ceiling.is_exceeded(size * price, equity, others)) {
         const double room = (claim.ceiling.multiple * equity - others) / price;
-        claim.target = std::copysign(std::fmax(room, kept), claim.target);
+        const double least = is_strict && claim.is_share && !error ? 0.0 : kept;
+        claim.target = std::copysign(std::fmax(room, least), claim.target);
         if (!error) error = WalletError::exposure_limit;
     }
     return error;

@@ -28,6 +28,9 @@ struct Claim {
 
 struct Purse {
     double cash, equity, gross;
+    // As a paper account is when it fills. Whoever holds more than he can carry, and asks for even more, is brought back to
+    // that, and a position that is turned round counts as large as it was.
+    bool is_strict = false;
 
     // Puts the claims in their order, and cuts or refuses them.
     void fit(std::vector<Claim>& claims);

@@ -21,6 +21,7 @@
 #include "wallet/order.h"
 #include "wallet/protective.h"
 #include "wallet/rules.h"
+#include "wallet/symbol_table.h"
 
 namespace torvex {
 
@@ -60,17 +61,25 @@ struct GuardedPart {
     }
 };
 
-// A bar in two halves, for a run whose positions have several owners. Between them it shares out what the first has told,
-// and finds out which parts are guarded by then. They take the place of the run's own stops and take-profits.
-class HalvedBars {
+// What the order of several owners for a symbol comes to at an open.
+struct OwnersTarget {
+    double units;                  // signed
+    std::optional<OrderId> order;  // absent where there was nothing to order before
+};
+
+// A bar in steps, for a run whose positions have several owners. Between them it shares out what the account has told,
+// works out what the owners' orders come to at the open, and finds out which parts are guarded by then.
+class SteppedBars {
 public:
-    // Charges for what was held, and fills the market orders.
-    virtual const HoldingCharges& open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) = 0;
-    // Fills all that rests, beginning with the parts.
+    // Charges for what was held.
+    virtual const HoldingCharges& open_bar(std::span<const SymbolBar> bars) = 0;
+    // Fills the market orders. The targets take the place of their own sizes.
+    virtual std::vector<Fill> fill_orders(const SymbolTable<OwnersTarget>& targets) = 0;
+    // Fills all that rests, beginning with the parts. They take the place of the run's own stops and take-profits.
     virtual std::vector<Fill> finish_bar(std::span<GuardedPart> parts) = 0;
 
 protected:
-    ~HalvedBars() = default;
+    ~SteppedBars() = default;
 };
 
 // Where a run's market orders lie until they reach a venue. What did not get through is sent again, as long as it is wanted.
@@ -110,8 +119,8 @@ public:
     // account pays interest for each call, so symbols that quote together belong in one.
     std::vector<Fill> update(const Symbol& symbol, const Candle& bar);
     virtual std::vector<Fill> advance(std::span<const SymbolBar> bars) = 0;
-    // The same in two steps. An account whose orders rest elsewhere can't wait between them.
-    virtual HalvedBars* halved_bars() { return nullptr; }
+    // The same in steps. An account whose orders rest elsewhere can't wait between them.
+    virtual SteppedBars* stepped_bars() { return nullptr; }
 
     // Adds what the account will be worth after each of the bars that come next, up to the first that may do more than move
     // its prices: fill an order, charge for what is held, or leave nothing. The next to ask about, or to feed, is the one

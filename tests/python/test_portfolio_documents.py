@@ -94,11 +94,12 @@ def test_a_pair_keeps_its_balance_where_a_sibling_has_lost_its_room():
 
 
 def test_children_that_share_a_symbol_trade_as_they_would_alone():
-    """Without gaps: after one, an order for a share of the account is for other units."""
-    prices = [100.0]
+    """Wherever a bar opens: a share is of what the child owns by then."""
+    chance, prices = random.Random(1), [100.0]
     for _ in range(500):
-        prices.append(prices[-1] * (1 + random.Random(len(prices)).gauss(0, 0.01)))
-    bars = [{"A": Candle(a, max(a, b) + 0.3, min(a, b) - 0.3, b, 1)} for a, b in zip(prices, prices[1:])]
+        prices.append(prices[-1] * (1 + chance.gauss(0, 0.01)))
+    opens = [price * (1 + chance.gauss(0, 0.01)) for price in prices]
+    bars = [{"A": Candle(a, max(a, b) + 0.3, min(a, b) - 0.3, b, 1)} for a, b in zip(opens, prices[1:])]
     side = "{enter: !%s {lhs: close, rhs: !sma {period: 5}}, exit: !%s {lhs: close, rhs: !sma {period: 9}}, %s}"
     up = side % ("gt", "lt", "stop_loss: !mul {lhs: peak, rhs: %s}, take_profit: !mul {lhs: entry, rhs: 1.02}")
     down = side % ("lt", "gt", "stop_loss: !mul {lhs: entry, rhs: %s}")

@@ -21,19 +21,25 @@ void sort_by_turn(std::vector<Due>& queue) {
     });
 }
 
-void fill_market_orders(Desk& desk, std::span<const Fed> fed, std::vector<Fill>& filled) {
+void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<OwnersTarget>& targets,
+                        std::vector<Fill>& filled) {
     Account& account = desk.account;
-    if (account.pending.empty()) return;
+    if (account.pending.empty() && targets.empty()) return;
     const auto open_of = account.prices(Mark::open);
     // Of the account and of the run that is on: most orders are for a share of it.
     const double equity = account.equity(open_of), own = desk.equity_for(account.next_id, open_of);
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
-        const std::optional<Pending> order = account.pending.take(*symbol);
+        std::optional<Pending> order = account.pending.take(*symbol);
+        const OwnersTarget* owners = targets.find(*symbol);
+        if (owners && !owners->order && owners->units != desk.own(*symbol))
+            order = TargetOrder{owners->units, account.next_id.take(), {}};
         if (!order) continue;
         const OrderId id = order->id();
         const double open = quote->bar.open, held = desk.held(*symbol, id, order->holdings());
-        const double target = desk.target_of(*order, held, open, desk.is_users(id) ? equity : own);
+        const double target = owners && owners->order == id
+                                  ? owners->units
+                                  : desk.target_of(*order, held, open, desk.is_users(id) ? equity : own);
         const auto* sized = std::get_if<SizedOrder>(&*order);
         queue.push_back(
             {{*symbol, OrderKind::market, id, open, held, target}, sized ? sized->size : Size::units(target)});
@@ -236,16 +242,21 @@ std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
     std::vector<Fill> filled;
     store(bars);
     holding_costs_.charge(desk_, fed_, nullptr);
-    fill_market_orders(desk_, fed_, filled);
+    fill_market_orders(desk_, fed_, {}, filled);
     fill_resting({}, filled);
     return filled;
 }
 
-const HoldingCharges& PaperWallet::open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) {
+const HoldingCharges& PaperWallet::open_bar(std::span<const SymbolBar> bars) {
     store(bars);
     holding_costs_.charge(desk_, fed_, &charges_);
-    fill_market_orders(desk_, fed_, filled);
     return charges_;
+}
+
+std::vector<Fill> PaperWallet::fill_orders(const SymbolTable<OwnersTarget>& targets) {
+    std::vector<Fill> filled;
+    fill_market_orders(desk_, fed_, targets, filled);
+    return filled;
 }
 
 std::vector<Fill> PaperWallet::finish_bar(std::span<GuardedPart> parts) {

@@ -13,7 +13,7 @@
 
 namespace torvex {
 
-class PaperWallet final : public Wallet, public HalvedBars {
+class PaperWallet final : public Wallet, public SteppedBars {
 public:
     explicit PaperWallet(double funds);
     static Result<PaperWallet> create(double funds, PaperSettings settings);
@@ -37,8 +37,9 @@ public:
     // --- bars: paper/bars.cpp ---
     void observe(const Symbol& symbol, const Atom& atom) override;
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;  // a symbol's last bar counts
-    HalvedBars* halved_bars() override { return this; }
-    const HoldingCharges& open_bar(std::span<const SymbolBar> bars, std::vector<Fill>& filled) override;
+    SteppedBars* stepped_bars() override { return this; }
+    const HoldingCharges& open_bar(std::span<const SymbolBar> bars) override;
+    std::vector<Fill> fill_orders(const SymbolTable<OwnersTarget>& targets) override;
     std::vector<Fill> finish_bar(std::span<GuardedPart> parts) override;
     void add_worth_after(const BarsAhead& bars, std::vector<double>& worth) override;
 
@@ -90,7 +91,7 @@ private:
     Desk desk_;
     HoldingCosts holding_costs_;
     std::vector<Fed> fed_;    // the bar being fed, each symbol once
-    HoldingCharges charges_;  // of the last bar that came in halves
+    HoldingCharges charges_;  // of the last bar that came in steps
 
     // What is held while bars pass by that do nothing but move prices, with its candles from the first of them on. Since
     // a bar was fed none has.

@@ -8,6 +8,7 @@ struct Quiet final : PositionOwners {
     Attribution attribution;
 
     void on_charges(const HoldingCharges&) override {}
+    SymbolTable<OwnersTarget> targets_at_open(const Snapshot&, Wallet&) override { return {}; }
     std::span<GuardedPart> guarded_parts() override { return {}; }
     std::vector<Rejection> take_rejections() override { return {}; }
     Attribution take_attribution() override { return attribution; }

@@ -191,6 +191,11 @@ private:
 
     void progress(std::size_t index, double share) {
         Order& order = orders[index];
+        const bool is_first = order.traded.units == 0;
+        if (order.reduces && is_first && order.units > toward(order.side, -positions[order.symbol]) + 1e-9) {
+            order.is_open = false;  // larger than the position
+            return;
+        }
         double units = (order.units - order.traded.units) * share;
         if (share < 1) units = std::floor(units / 0.01) * 0.01;
         if (units <= 0) return;

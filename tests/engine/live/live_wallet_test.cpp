@@ -778,6 +778,40 @@ TEST_P(LiveWallets, LeaveByThePriceOfTheVenueAndNotByOneThatWasFed) {
     EXPECT_EQ(wallet.position(coin).units, 0);
 }
 
+TEST_P(LiveWallets, GuardAPositionThoughTheProcessDiesWhileAStopIsMoved) {
+    if (GetParam().is_spot) return;  // the old stop holds the coins
+    bool dies = false;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) {
+        if (dies && request.address.ends_with("cancel-algos")) throw Killed();
+        return GetParam().server(exchange, request);
+    };
+    for (const double user_holds : {0, 3}) {  // which two stops could sell
+        Marketplace market(venue);
+        market.exchange.parts = 0;
+        market.exchange.trade_as_user(coin, user_holds);
+        LiveWallet killed = market.open();
+        killed.begin_run({});
+        killed.advance(market.bars());
+        killed.set_position({coin, 2});
+        killed.set_stop(coin, 90, Size::position_fraction(1.0));
+        const Json state = killed.snapshot_state();
+        dies = true;
+        EXPECT_THROW(killed.set_stop(coin, 95, Size::position_fraction(1.0)), Killed);
+        dies = false;
+        market.exchange.prices[coin] = 85;
+        market.exchange.trade_on();
+        EXPECT_NEAR(market.exchange.positions[coin], user_holds, 1e-9);
+
+        LiveWallet next = market.open();
+        ASSERT_TRUE(next.restore_state(state));
+        next.begin_run({});
+        const std::string told = torvex::told(next.advance(market.bars()));
+        EXPECT_TRUE(told.contains(fill("sell 2 {} at 85, stop", coin.str()))) << told;
+        EXPECT_EQ(next.position(coin).units, 0);
+    }
+}
+
 // Between two bars the price can get to both, and beside the run's units lie those of its user.
 TEST_P(LiveWallets, SellNothingTwiceWhereAStopAndATakeProfitDifferInSize) {
     exchange.trade_as_user(coin, 3);

@@ -79,6 +79,15 @@ TEST(Portfolio, SharesANewPriceOutByWhatEachAskedFor) {
               "1: a buys 9.090909 BTC at 110; 1: b buys 9.090909 BTC at 110; 1: c sells 4.545455 BTC at 110");
 }
 
+// What a sibling has lost by then is no loss of the child's own.
+TEST(Portfolio, SizesAChildByWhatItOwnsAtTheOpen) {
+    const Portfolio portfolio = portfolio_of(
+        {{.name = "a", .enter_long = "010", .size = 0.5}, {.name = "b", .enter_long = "10", .symbol = eth}});
+    const std::vector<Snapshot> bars{quotes({{btc, 200}, {eth, 100}}), quotes({{btc, 200}, {eth, 100}}),
+                                     quotes({{btc, 200}, {eth, 80}})};
+    EXPECT_EQ(children_of(portfolio, bars, 2000), "1: b buys 10 ETH at 100; 2: a buys 2.5 BTC at 200");
+}
+
 TEST(Portfolio, EndsWhatItsChildrenHoldAgainstEachOther) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
                                         {.name = "b", .enter_short = "10"},
@@ -260,7 +269,7 @@ TEST(Portfolio, SizesItsChildrenByWhatCarryHasLeft) {
     PaperWallet account = wallet_with(2000, {.bar_year_fraction = 0.1});
     account.set_costs_for(btc, {.carry = AnnualRate{1.0, {}, {}}});
     EXPECT_EQ(told(*run(portfolio, bars_of(btc, {100, 100, 100, 100, 100}), account).attribution),
-              "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 4: a sells 2 BTC at 100");
+              "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 4: a sells 3 BTC at 100");
 }
 
 // Each child keeps what it earns while the weights are what the children are worth, which the clone has to read
@@ -363,9 +372,9 @@ TEST(Portfolio, LetsAChildOutThoughItsSiblingsHoldTooMuch) {
     const Portfolio portfolio = portfolio_of(
         {{.name = "bear", .enter_short = "10"}, {.name = "bull", .enter_long = "10", .exit_long = "001"}},
         {.weights = {2, 1}});
-    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 140, 140}), 3000),
-              "1: bear sells 20 BTC at 100; 1: bull buys 10 BTC at 100; "
-              "3: bull sells 10 BTC at 140, crossed; 3: bear buys 10 BTC at 140, crossed");
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 140, 140}), 2000),
+              "1: bear sells 13.333333 BTC at 100; 1: bull buys 6.666667 BTC at 100; "
+              "3: bull sells 6.666667 BTC at 140, crossed; 3: bear buys 6.666667 BTC at 140, crossed");
 }
 
 // The account sells in place of the purchase that the children want together.
@@ -392,12 +401,12 @@ TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     };
     const std::string held = "1: a buys 10 BTC at 100 for 1; ";
     EXPECT_EQ(told_of({.name = "b", .enter_long = "0010", .size = 0.1}),
-              held + "3: b buys 1 BTC at 150 for 0.15");
-    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653332 BTC at 150 for 0.998");
+              held + "3: b buys 0.666667 BTC at 150 for 0.1");
+    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653333 BTC at 150 for 0.998");
 }
 
-// With hardly any room left the order is for a share of the account, which is worth fewer units than are held
-// already once the price has trebled.
+// There is hardly any room left, and the price trebles before the order fills: the account's share of it would be fewer
+// units than a sibling holds already.
 TEST(Portfolio, MakesNoSellerOfABuyer) {
     const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10"},
                                               {.name = "b", .enter_long = "010", .size = 0.6},
@@ -405,7 +414,7 @@ TEST(Portfolio, MakesNoSellerOfABuyer) {
     const std::vector<Snapshot> bars{quotes({{btc, 100}, {eth, 100}}), quotes({{btc, 100}, {eth, 100}}),
                                      quotes({{btc, 300}, {eth, 100}})};
     EXPECT_EQ(children_of(portfolio, bars, 3000),
-              "1: a buys 10 BTC at 100; 1: c buys 10 ETH at 100; 2: a sells 1.111111 BTC at 300");
+              "1: a buys 10 BTC at 100; 1: c buys 10 ETH at 100; 2: b buys 2 BTC at 300");
 }
 
 TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
@@ -474,7 +483,7 @@ TEST(Portfolio, LetsNobodyTradeOnABarWithoutTheSymbol) {
     bars[2] = quotes({{eth, 50}});
     const Child leaving{.name = "a", .enter_long = "10", .exit_long = "010"};
     EXPECT_EQ(children_of(portfolio_of({leaving, {.name = "b", .enter_long = "010"}}), bars, 2000),
-              "1: a buys 10 BTC at 100; 3: a sells 10 BTC at 110, crossed; 3: b buys 10 BTC at 110, crossed");
+              "1: a buys 10 BTC at 100; 3: a sells 10 BTC at 110; 3: b buys 9.090909 BTC at 110");
 }
 
 // A rebalance makes positions smaller, and one of them is to be left once its symbol has a bar.

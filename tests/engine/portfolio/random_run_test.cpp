@@ -1,9 +1,11 @@
 // The laws of portfolios, over long random runs.
+#include <numeric>
 #include <random>
 
 #include "indicators/makers.h"
 #include "portfolio/portfolio.h"
 #include "strategies/shapes.h"
+#include "strategies/single_asset.h"
 
 namespace torvex {
 namespace {
@@ -12,7 +14,8 @@ namespace {
 // with each other.
 class Trader final : public Strategy {
 public:
-    Trader(Side side, std::uint64_t seed) : side_(side), seed_(seed) {}
+    // The most that it asks for in tenths of what it has.
+    Trader(Side side, std::uint64_t seed, unsigned most = 9) : side_(side), most_(most), seed_(seed) {}
 
     bool update(const BarsAhead&) override { return ++bar_; }
     void trade(Wallet& account) override {
@@ -23,7 +26,8 @@ public:
             const double price = account.price(symbol).value_or(0.0);
             if (price == 0.0) continue;
             if (chance(20)) account.set_position({symbol, toward(side_, 5.0 * (random() % 4))});
-            if (chance(5)) account.set(symbol, side_, Size::value_fraction(0.1 * (random() % 10)));
+            if (chance(5)) account.set(symbol, side_, Size::value_fraction(0.1 * (random() % (most_ + 1))));
+            if (chance(5)) account.set(symbol, side_, Size::funds_fraction(0.1 * (random() % (most_ + 1))));
             if (chance(10)) account.cancel_protective(symbol);
             if (chance(30)) account.set_stop(symbol, price - toward(side_, 0.03 * price), all);
             if (chance(30)) account.set_take_profit(symbol, price + toward(side_, 0.03 * price), all);
@@ -41,6 +45,7 @@ public:
 
 private:
     Side side_;
+    unsigned most_;
     std::uint64_t seed_, bar_ = 0;
 };
 
@@ -201,6 +206,59 @@ TEST_P(PortfolioLaws, NoOneNoticesThatItWasSaved) {
         const std::unique_ptr<Strategy> copy = before.clone();
         const RunReport copied = run(*copy, std::span(bars).subspan(half), first);
         ASSERT_EQ(copied.equity_curve, rest.equity_curve);
+    }
+}
+
+// On an account that carries all of them, whatever their siblings hold, and wherever that opens.
+TEST(PortfolioLaw, EachChildTradesAsItWouldAlone) {
+    using Told = std::vector<std::pair<std::uint64_t, std::string>>;
+    const auto tell = [](Told& told, std::uint64_t bar, const Fill& order) {
+        told.push_back({bar, fill("{} {} {} at {}", text(order.kind), rounded(order.signed_units()),
+                                  order.symbol.str(), rounded(order.price))});
+    };
+    for (std::uint64_t seed = 0; seed < 40; ++seed) {
+        const std::vector<Snapshot> bars = market(seed, 350, 0.1);
+        // Children begin together, once all of them are ready.
+        const auto run_ready = [&](const Strategy& strategy, double funds) {
+            const std::unique_ptr<Strategy> clone = strategy.clone();
+            PaperWallet account(funds);
+            SnapshotSource before{std::span(bars).first(100)};
+            drive(*clone, before, account, {.trades = false});
+            return run(*clone, std::span(bars).subspan(100), account);
+        };
+        std::mt19937_64 random(seed);
+        Children children;
+        for (const Side side : {Side::buy, Side::sell}) {
+            children.emplace_back("trader", std::make_unique<Trader>(side, random(), 3));
+        }
+        for (const ShapeRow& shape : shapes) children.emplace_back(shape.name, shape.build(100'000).strategy);
+        std::shuffle(children.begin(), children.end(), random);
+        children.erase(children.begin() + 2 + static_cast<int>(random() % 4), children.end());
+
+        // One that rests has room for what the others lose.
+        std::vector<double> weights(children.size(), 1.0);
+        weights.push_back(100.0);
+        Children all = children;
+        all.emplace_back("rests", std::make_unique<SingleAsset>(btc, SingleAssetRules(), Joint(Book(1e7))));
+        const double funds = 100'000.0 * std::accumulate(weights.begin(), weights.end(), 0.0);
+        const Portfolio portfolio{Joint(Book(funds)), all, {.weights = weights}};
+        const RunReport together = run_ready(portfolio, funds);
+        for (std::size_t row = 0; row < children.size(); ++row) {
+            Told told, expected;
+            for (const auto& [child, bar, order, crossed] : together.attribution->fills) {
+                if (child == row) tell(told, bar, order);
+            }
+            for (const auto& [bar, order] : run_ready(*children[row].strategy, 100'000).fills) {
+                tell(expected, bar, order);
+            }
+            std::ranges::sort(told);
+            std::ranges::sort(expected);
+            const auto [own, alone] = std::ranges::mismatch(told, expected);
+            const auto line = [](const auto& told, auto at) {
+                return at == told.end() ? "" : fill("{}: {}", at->first, at->second);
+            };
+            EXPECT_EQ(line(told, own), line(expected, alone)) << seed << " " << children[row].name;
+        }
     }
 }
 

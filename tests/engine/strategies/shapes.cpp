@@ -107,14 +107,14 @@ Shaped multi(double equity) {
 const std::vector<ShapeRow> shapes{
     {"single", single}, {"pairs", pairs}, {"basket", basket, 3}, {"multi", multi}};
 
-std::vector<Snapshot> market(std::uint64_t seed, std::size_t count) {
+std::vector<Snapshot> market(std::uint64_t seed, std::size_t count, double gap) {
     Dice dice(seed);
     std::vector<std::pair<Symbol, double>> prices{
         {btc, 100}, {eth, 50}, {sol, 20}, {Symbol("ADA"), 1}, {Symbol("XRP"), 2}};
     std::vector<Snapshot> bars(count);
     for (Snapshot& snapshot : bars) {
         for (auto& [symbol, price] : prices) {
-            const double open = price * dice.real(0.99, 1.01), close = open * dice.real(0.96, 1.0415);
+            const double open = price * dice.real(1 - gap, 1 + gap), close = open * dice.real(0.96, 1.0415);
             price = close;
             if (dice.chance(0.05)) continue;
             snapshot.push(symbol, {},

@@ -22,7 +22,7 @@ struct ShapeRow {
 };
 extern const std::vector<ShapeRow> shapes;
 
-// Random walks of five symbols, of which some bars are missing.
-std::vector<Snapshot> market(std::uint64_t seed, std::size_t bars);
+// Random walks of five symbols, of which some bars are missing. Each bar may open so much above or below the last.
+std::vector<Snapshot> market(std::uint64_t seed, std::size_t bars, double gap = 0.01);
 
 }  // namespace torvex
