@@ -62,9 +62,10 @@ struct Clearing {
     // it was saved: the children will ask for it again.
     bool has_begun = false;
     std::vector<double> opening_cash;
-    SymbolBars symbol_bars;          // kept from bar to bar
-    std::vector<Symbol> guarded;     // likewise
-    std::vector<GuardedPart> parts;  // that a paper account was given on this bar
+    SymbolBars symbol_bars;             // kept from bar to bar
+    std::vector<Symbol> guarded;        // likewise
+    std::vector<GuardedPart> parts;     // that a paper account was given on this bar
+    SymbolTable<OwnersTarget> targets;  // likewise
 
     explicit Clearing(std::vector<double> opening_cash);
 
@@ -95,7 +96,7 @@ struct Clearing {
     std::vector<FillShare> submit_orders(Wallet& account);
     // What the orders that wait for a bar come to at its open. A share is of what each child owns then, as it would be if the
     // child were alone. A real account has sent them at once.
-    SymbolTable<OwnersTarget> targets_at_open(const Snapshot& bar, Wallet& account);
+    void settle_at_open(const Snapshot& bar, Wallet& account);
     void submit_triggers(Wallet& account);
     std::span<GuardedPart> guard();  // what each child holds in the middle of a bar
 

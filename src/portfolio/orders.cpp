@@ -119,22 +119,20 @@ Submission send(Wallet& account, const Net& net, double price, double equity, bo
     return account.set(symbol, target > 0.0 ? Side::buy : Side::sell, Size::value_fraction(share));
 }
 
-// Puts what waits for the bar back among the requests, and gives the account's order for each symbol, if there is one.
-SymbolTable<OwnersTarget> ask_again(Clearing& clearing, const Snapshot& bar) {
-    SymbolTable<OwnersTarget> orders;
+// Puts what waits for the bar back among the requests, and notes the account's order for each symbol, if there is one.
+void ask_again(Clearing& clearing, const Snapshot& bar) {
     const auto asks_again = [&](const Flow& flow) {
         const Candle* candle = bar.bar_of(flow.symbol);
         const auto has_request = [](const Flow::Move& move) { return move.request.has_value(); };
         if (!flow.stands || !candle || !is_price(candle->open)) return false;
         if (!std::ranges::all_of(flow.moves, has_request)) return false;
         for (const Flow::Move& move : flow.moves) clearing.requests[move.row][flow.symbol] = *move.request;
-        orders[flow.symbol].order = flow.order;
+        clearing.targets[flow.symbol].order = flow.order;
         return true;
     };
     // Most are about to wait again, and keep their places.
     for (auto& [symbol, flow] : clearing.waiting) flow.stands &= !asks_again(flow);
     clearing.crossed.erase_if(asks_again);
-    return orders;
 }
 
 // Whether somebody waits for more than to be out.
@@ -204,11 +202,12 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     return claimed;
 }
 
-SymbolTable<OwnersTarget> Clearing::targets_at_open(const Snapshot& bar, Wallet& account) {
+void Clearing::settle_at_open(const Snapshot& bar, Wallet& account) {
+    if (!targets.empty()) targets.clear();
     // The account itself sizes what an only child asks for.
-    if (ledgers.size() == 1 || !(awaits_size(waiting) || awaits_size(crossed))) return {};
-    SymbolTable<OwnersTarget> targets = ask_again(*this, bar);
-    if (targets.empty()) return targets;
+    if (ledgers.size() == 1 || !(awaits_size(waiting) || awaits_size(crossed))) return;
+    ask_again(*this, bar);
+    if (targets.empty()) return;
 
     const Prices opens{marks, &bar};
     for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account, opens);
@@ -224,7 +223,6 @@ SymbolTable<OwnersTarget> Clearing::targets_at_open(const Snapshot& bar, Wallet&
         if (trades) net->flow.order = target.order;
         (trades ? waiting : crossed)[symbol] = std::move(net->flow);
     }
-    return targets;
 }
 
 }  // namespace torvex

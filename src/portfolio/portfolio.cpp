@@ -156,10 +156,10 @@ void Portfolio::deliver_rejections() {
     }
 }
 
-SymbolTable<OwnersTarget> Portfolio::targets_at_open(const Snapshot& bar, Wallet& account) {
-    SymbolTable<OwnersTarget> targets = clearing_.targets_at_open(bar, account);
+const SymbolTable<OwnersTarget>& Portfolio::targets_at_open(const Snapshot& bar, Wallet& account) {
+    clearing_.settle_at_open(bar, account);
     deliver_rejections();
-    return targets;
+    return clearing_.targets;
 }
 
 void Portfolio::on_fill(const Fill& fill) {

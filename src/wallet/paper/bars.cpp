@@ -21,17 +21,17 @@ void sort_by_turn(std::vector<Due>& queue) {
     });
 }
 
-void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<OwnersTarget>& targets,
+void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<OwnersTarget>* targets,
                         std::vector<Fill>& filled) {
     Account& account = desk.account;
-    if (account.pending.empty() && targets.empty()) return;
+    if (account.pending.empty() && (!targets || targets->empty())) return;
     const auto open_of = account.prices(Mark::open);
     // Of the account and of the run that is on: most orders are for a share of it.
     const double equity = account.equity(open_of), own = desk.equity_for(account.next_id, open_of);
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
         std::optional<Pending> order = account.pending.take(*symbol);
-        const OwnersTarget* owners = targets.find(*symbol);
+        const OwnersTarget* owners = targets ? targets->find(*symbol) : nullptr;
         if (owners && !owners->order && owners->units != desk.own(*symbol))
             order = TargetOrder{owners->units, account.next_id.take(), {}};
         if (!order) continue;
@@ -242,7 +242,7 @@ std::vector<Fill> PaperWallet::advance(std::span<const SymbolBar> bars) {
     std::vector<Fill> filled;
     store(bars);
     holding_costs_.charge(desk_, fed_, nullptr);
-    fill_market_orders(desk_, fed_, {}, filled);
+    fill_market_orders(desk_, fed_, nullptr, filled);
     fill_resting({}, filled);
     return filled;
 }
@@ -255,7 +255,7 @@ const HoldingCharges& PaperWallet::open_bar(std::span<const SymbolBar> bars) {
 
 std::vector<Fill> PaperWallet::fill_orders(const SymbolTable<OwnersTarget>& targets) {
     std::vector<Fill> filled;
-    fill_market_orders(desk_, fed_, targets, filled);
+    fill_market_orders(desk_, fed_, &targets, filled);
     return filled;
 }
 

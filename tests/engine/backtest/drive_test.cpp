@@ -6,9 +6,10 @@ namespace {
 // Says once what they have traded, and nothing else.
 struct Quiet final : PositionOwners {
     Attribution attribution;
+    SymbolTable<OwnersTarget> targets;
 
     void on_charges(const HoldingCharges&) override {}
-    SymbolTable<OwnersTarget> targets_at_open(const Snapshot&, Wallet&) override { return {}; }
+    const SymbolTable<OwnersTarget>& targets_at_open(const Snapshot&, Wallet&) override { return targets; }
     std::span<GuardedPart> guarded_parts() override { return {}; }
     std::vector<Rejection> take_rejections() override { return {}; }
     Attribution take_attribution() override { return attribution; }
