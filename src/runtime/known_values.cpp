@@ -8,6 +8,10 @@ namespace {
 // For how many values there is room in all markets together: 32 MB.
 std::atomic<std::int64_t> free_room = 4'000'000;
 
+std::size_t place_in(const auto& table, const std::string& expression) {
+    return std::hash<std::string>()(expression) % table.size();
+}
+
 }  // namespace
 
 KnownValues::Room::Room(std::size_t values) : values_(static_cast<std::int64_t>(values)) {
@@ -19,13 +23,18 @@ bool KnownValues::Room::is_there() const { return free_room >= 0; }
 // What others need to know of a chain, without its windows.
 class KnownValues::Values {
 public:
-    Values(const Chain& chain, std::span<const Snapshot> bars, std::size_t expressions)
-        : shape(chain->shape()),
+    Values(std::string expression, const Chain& chain, std::span<const Snapshot> bars, std::size_t expressions)
+        : expression(std::move(expression)),
+          shape(chain->shape()),
           readiness(chain->readiness()),
           waits_for(chain->add_waits(waits)),
           expressions(expressions),
           room(bars.size()),
-          bars_(bars) {}
+          bars_(bars) {
+        lend(shape.series);
+        lend(waits_for);
+        for (Wait& wait : waits) lend(wait.series);
+    }
 
     void work_out(Chain chain) {
         values_.reserve(bars_.size());
@@ -41,21 +50,26 @@ public:
     // From a bar on.
     const MaybeReal* from(const Snapshot& bar) const { return &values_[&bar - bars_.data()]; }
 
-    const Shape shape;
+    const std::string expression;
+    Shape shape;
     const Readiness readiness;
     Waits waits;  // filled by the next
-    const SeriesSet waits_for;
+    SeriesSet waits_for;
     const std::size_t expressions;
     const Room room;
+    const Values* next = nullptr;  // of the same hash
 
 private:
+    void lend(SeriesSet& series) { series = series_.emplace_back(series).lent(); }
+
     std::span<const Snapshot> bars_;
+    std::vector<SeriesSet> series_;  // that are lent
     std::vector<MaybeReal> values_;
 };
 
 class KnownValues::Reader final : public Cloned<Reader, Snapshot, double> {
 public:
-    explicit Reader(std::shared_ptr<const Values> known) : Cloned(known->shape), known_(std::move(known)) {}
+    explicit Reader(const Values& known) : Cloned(known.shape), known_(&known) {}
 
     MaybeReal update(const Snapshot& bar) override { return last_ = *known_->from(bar); }
     Slice<double> update_slice(std::span<const Snapshot> bars, MaybeReal*) override {
@@ -76,39 +90,48 @@ public:
     void reset() override { last_ = {}; }
 
 private:
-    std::shared_ptr<const Values> known_;
+    const Values* known_;
     MaybeReal last_;
 };
 
+KnownValues::~KnownValues() {
+    for (const Values* known : known_) {
+        while (known) delete std::exchange(known, known->next);
+    }
+}
+
 BarsAhead KnownValues::bars() {
-    const std::lock_guard lock(mutex_);
-    if (!room_for_candles_ && !bars_.empty()) {
+    std::call_once(once_, [this] {
+        if (bars_.empty()) return;
         room_for_candles_.emplace(bars_.size() * bars_.now().size() * (sizeof(Candle) / sizeof(MaybeReal)));
         room_for_candles_->is_there() ? candles_.lay_out(bars_, bars_.size()) : room_for_candles_.reset();
-    }
+    });
     return candles_.empty() ? BarsAhead() : bars_.with(candles_);
 }
 
 std::optional<KnownValues::Known> KnownValues::find(const std::string& expression) const {
-    const std::lock_guard lock(mutex_);
-    const auto known = known_.find(expression);
-    if (known == known_.end()) return std::nullopt;
-    return Known{Reader(known->second), known->second->expressions};
+    const Values* known = known_[place_in(known_, expression)].load(std::memory_order_acquire);
+    while (known && known->expression != expression) known = known->next;
+    return known ? std::optional(Known{Reader(*known), known->expressions}) : std::nullopt;
 }
 
 KnownValues::Chain KnownValues::add(std::string expression, Chain chain, std::size_t expressions) {
     const Shape& shape = chain->shape();
     const bool reads_bars_alone = shape.reads_input && !shape.by_row && !shape.lags;
     if (!reads_bars_alone) return chain;
-    const auto values = std::make_shared<Values>(chain, bars_, expressions);
+    auto& newest = known_[place_in(known_, expression)];
+    auto values = std::make_unique<Values>(std::move(expression), chain, bars_, expressions);
     if (!values->room.is_there()) return chain;
     try {
         values->work_out(chain);
     } catch (const std::exception&) {
         return chain;  // the run meets the same on its bar
     }
-    const std::lock_guard lock(mutex_);
-    return Reader(known_.emplace(std::move(expression), std::move(values)).first->second);
+    // Two threads may have worked out the same.
+    values->next = newest.load(std::memory_order_relaxed);
+    while (!newest.compare_exchange_weak(values->next, values.get(), std::memory_order_release)) {
+    }
+    return Reader(*values.release());
 }
 
 }  // namespace torvex

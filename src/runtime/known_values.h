@@ -2,7 +2,8 @@
 // of them works each out, and the others read it. There is room for some, and no run can tell whether it was among them.
 #pragma once
 
-#include <map>
+#include <array>
+#include <atomic>
 #include <mutex>
 #include <string>
 
@@ -18,10 +19,12 @@ public:
     // An expression is worked out at once, and of more bars than these that could keep an interruption waiting.
     static constexpr std::size_t most_bars = 50'000;
 
-    // The bars are lent. Whoever asks has to be fed them all, and no others.
+    // The bars are lent. Whoever asks has to be fed them all, and no others, and must not outlive this.
     explicit KnownValues(const BarsAhead& bars) : bars_(bars) {}
+    KnownValues(const KnownValues&) = delete;
+    ~KnownValues();
 
-    // The bars, with their candles, which the first who asks lays out. None if there is no room for these.
+    // The bars, with their candles, which the first who asks lays out. None if there was no room for these.
     BarsAhead bars();
 
     // A chain that reads what is known of an expression, by its text, and of how many expressions that is made.
@@ -50,8 +53,10 @@ private:
     class Reader;
 
     BarsAhead bars_;
-    mutable std::mutex mutex_;
-    std::map<std::string, std::shared_ptr<const Values>> known_;
+    // By the hash of the expression, the last that was found and behind it the others. They are only added: short runs ask
+    // so often that threads would wait for each other at a lock.
+    std::array<std::atomic<const Values*>, 1024> known_{};
+    std::once_flag once_;
     std::optional<Room> room_for_candles_;
     CandleRows candles_;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/fields.h"
+#include "base/lent.h"
 
 namespace torvex {
 namespace {
@@ -58,6 +59,12 @@ const SeriesSet::List& SeriesSet::list() const {
 bool SeriesSet::is_any_in(const Snapshot& bar) const {
     return std::ranges::any_of(list(), [&](const PickedSeries& series) { return series.is_in(bar); });
 }
+SeriesSet SeriesSet::lent() const {
+    SeriesSet lent;
+    if (list_) lent.list_ = torvex::lent(*list_);
+    return lent;
+}
+
 bool SeriesSet::are_all_in(const Snapshot& bar) const {
     return std::ranges::all_of(list(), [&](const PickedSeries& series) { return series.is_in(bar); });
 }

@@ -38,6 +38,9 @@ public:
     SeriesSet() = default;  // none: the constants and pulses of chains
     SeriesSet(PickedSeries series);
 
+    // The same for many threads, which would all count their references to one list. It must not outlive this.
+    SeriesSet lent() const;
+
     bool is_none() const { return !list_; }
     bool has_several() const { return list_ && list_->size() > 1; }
     bool is_any_in(const Snapshot& bar) const;

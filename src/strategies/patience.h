@@ -29,7 +29,8 @@ public:
         bars_ = saturating_add(bars_, 1);
     }
     void take(const BarsAhead& bars) {
-        if (is_over()) return void(bars_ = saturating_add(bars_, bars.size()));
+        const bool are_even = is_over() || (seen_.empty() && series_.are_all_in(bars.now()));
+        if (are_even) return void(bars_ = saturating_add(bars_, bars.size()));
         for (const Snapshot& bar : bars) take(bar);
     }
     bool is_over() const { return seen_.empty() && bars_ >= most_; }
