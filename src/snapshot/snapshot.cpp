@@ -32,6 +32,8 @@ struct Snapshot::Body {
         const SymbolIndex* ready = index_.load(std::memory_order_acquire);
         return ready ? *ready : make_index();
     }
+    // Whether somebody has found that it needs none: then each entry stands for itself, and there are few.
+    bool is_plain() const { return index_.load(std::memory_order_acquire) == &kNoIndex; }
     void drop_index() {
         if (!index_.load(std::memory_order_relaxed)) return;
         const SymbolIndex* dropped = index_.exchange(nullptr, std::memory_order_relaxed);
@@ -92,6 +94,12 @@ const Atom* Snapshot::atom_of(const Symbol& symbol) const {
         const Entry& only = body_->entries.front();
         return only.symbol == symbol ? &only.atom : nullptr;
     }
+    if (body_->is_plain()) {
+        for (const Entry& entry : body_->entries) {
+            if (entry.symbol == symbol) return &entry.atom;
+        }
+        return nullptr;
+    }
     for (const Entry& entry : entries_from(symbol)) {
         if (entry.symbol == symbol) return &atom_of(entry);
     }
@@ -99,7 +107,7 @@ const Atom* Snapshot::atom_of(const Symbol& symbol) const {
 }
 
 const Atom& Snapshot::atom_of(const Entry& entry) const {
-    if (has_one(body_->entries) || !entry.symbol) return entry.atom;
+    if (has_one(body_->entries) || body_->is_plain() || !entry.symbol) return entry.atom;
     const auto& joined = body_->index().joined;
     if (joined.empty()) return entry.atom;
     const auto found = joined.find(*entry.symbol);
@@ -107,7 +115,7 @@ const Atom& Snapshot::atom_of(const Entry& entry) const {
 }
 
 bool Snapshot::is_first(const Entry& entry) const {
-    if (has_one(body_->entries)) return true;
+    if (has_one(body_->entries) || body_->is_plain()) return true;
     const auto& joined = body_->index().joined;
     if (joined.empty()) return true;
     const auto found = joined.find(*entry.symbol);
