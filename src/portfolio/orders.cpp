@@ -108,11 +108,15 @@ void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Prices&
 // An order for a share of the account is cut to what that can carry when it fills. But it also moves what siblings hold who
 // ask for nothing, so beside those an order is for units. Only where money is tight it can't be: units for which it does
 // not quite suffice are refused, again and again. A paper account is told at the open what the order comes to by then.
+//
+// So what an exit leaves the account with is a share there, too, if it is more than before: units would be refused at the
+// last close, though others may be about to make room.
 Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
     const Symbol& symbol = net.flow.symbol;
     const double target = net.target();
     const bool are_shares = is_flat(target - net.shares, target) || (is_tight && net.growth() > 0.0);
-    if (!are_shares || is_flat(target) || is_flat(net.shares) || equity <= 0.0) {
+    const bool has_shares = !is_flat(net.shares) || (account.stepped_bars() && net.growth() > 0.0);
+    if (!are_shares || is_flat(target) || !has_shares || equity <= 0.0) {
         return account.set_position({symbol, target});
     }
     const double share = target * price / equity / account.deployment();
@@ -135,13 +139,15 @@ void ask_again(Clearing& clearing, const Snapshot& bar) {
     clearing.crossed.erase_if(asks_again);
 }
 
-// Whether somebody waits for more than to be out.
-bool awaits_size(const SymbolTable<Flow>& flows) {
+// Whether somebody waits for more than to be out, or the account is to hold more.
+bool awaits_size(const Clearing& clearing, const SymbolTable<Flow>& flows) {
     const auto has_size = [](const Flow::Move& move) {
         return move.request && move.request->size != Size::units(0.0);
     };
-    return std::ranges::any_of(
-        flows, [&](const auto& entry) { return std::ranges::any_of(entry.second.moves, has_size); });
+    return std::ranges::any_of(flows, [&](const auto& entry) {
+        const Flow& flow = entry.second;
+        return flow.delta * clearing.position(flow.symbol) > 0.0 || std::ranges::any_of(flow.moves, has_size);
+    });
 }
 
 }  // namespace
@@ -205,7 +211,7 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
 void Clearing::settle_at_open(const Snapshot& bar, Wallet& account) {
     if (!targets.empty()) targets.clear();
     // The account itself sizes what an only child asks for.
-    if (ledgers.size() == 1 || !(awaits_size(waiting) || awaits_size(crossed))) return;
+    if (ledgers.size() == 1 || !(awaits_size(*this, waiting) || awaits_size(*this, crossed))) return;
     ask_again(*this, bar);
     if (targets.empty()) return;
 

@@ -93,6 +93,41 @@ def test_a_pair_keeps_its_balance_where_a_sibling_has_lost_its_room():
     ]
 
 
+B_IS = "{lhs: !close {source: !pick {symbol: B}}, rhs: 100.5}"
+ABOVE_120 = "{lhs: !close {source: !pick {symbol: A}}, rhs: 120}"
+
+
+@pytest.mark.parametrize(
+    "children, money, prices",
+    [
+        (  # one leaves that held against a sibling, and another makes the room for that
+            [f"{{root: {symbol}, long: {{enter: !lt {ABOVE_120}, exit: !gt {ABOVE_120}}}}}" for symbol in "AB"]
+            + ["{root: A, short: {enter: true}}"],
+            [500, 1000, 1000],
+            [(100, 100), (100, 100), (140, 100), (140, 100)],
+        ),
+        (  # a pair turns round beside what siblings hold of its legs
+            [f"{{left: A, right: B, long_spread: {{enter: !gt {B_IS}}}, short_spread: {{enter: !lt {B_IS}}}}}"]
+            + [f"{{root: {symbol}, short: {{enter: true}}}}" for symbol in "AB"],
+            [1000, 100, 100],
+            [(100, 100), (100, 100), (100, 101), (120, 101), (120, 101)],
+        ),
+    ],
+)
+def test_what_siblings_hold_stands_in_nobodys_way(children, money, prices):
+    bars = [{"A": flat(a), "B": flat(b)} for a, b in prices]
+    listed = ", ".join(f"{{strategy: {child}}}" for child in children)
+    report = load_spec(f"children: [{listed}]\nweights: !fixed {money}").run(PaperWallet(float(sum(money))), bars)
+    assert not report.rejections
+    for row, child in enumerate(children):
+        alone = load_spec(child).run(PaperWallet(float(money[row])), bars).fills
+        assert [
+            (fill.bar, fill.order.symbol, pytest.approx(fill.order.signed_units)) for fill in alone
+        ] == [
+            (fill.bar, fill.order.symbol, fill.order.signed_units) for fill in report.attribution.fills if fill.child == row
+        ]
+
+
 def test_children_that_share_a_symbol_trade_as_they_would_alone():
     """Wherever a bar opens: a share is of what the child owns by then."""
     chance, prices = random.Random(1), [100.0]

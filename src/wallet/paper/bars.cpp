@@ -11,6 +11,7 @@ struct Due {
     Execution order;
     Size size;
     Side side = Side::buy;
+    bool is_fitted = size.is_share_of_account();  // to what the account can carry, and not refused whole
 };
 
 void sort_by_turn(std::vector<Due>& queue) {
@@ -37,12 +38,13 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
         if (!order) continue;
         const OrderId id = order->id();
         const double open = quote->bar.open, held = desk.held(*symbol, id, order->holdings());
-        const double target = owners && owners->order == id
-                                  ? owners->units
-                                  : desk.target_of(*order, held, open, desk.is_users(id) ? equity : own);
+        const bool is_of_owners = owners && owners->order.value_or(id) == id;
+        const double target =
+            is_of_owners ? owners->units : desk.target_of(*order, held, open, desk.is_users(id) ? equity : own);
         const auto* sized = std::get_if<SizedOrder>(&*order);
         queue.push_back(
             {{*symbol, OrderKind::market, id, open, held, target}, sized ? sized->size : Size::units(target)});
+        queue.back().is_fitted |= is_of_owners;
     }
     sort_by_turn(queue);
     Exposure exposure(account, Mark::open);
@@ -50,7 +52,7 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     // order for units may be refused whole, and leaves what is held.
     const auto make_room = [&](const Due& due, double share) {
         const auto& [symbol, kind, id, open, held, target] = due.order;
-        const bool ends_first = held * target < 0.0 && due.size.is_share_of_account() && is_price(open);
+        const bool ends_first = held * target < 0.0 && due.is_fitted && is_price(open);
         if (queue.size() < 2 || !ends_first) return;
         const double whole = account.position(symbol);
         exposure.leave(share * open * (std::fabs(whole) - std::fabs(whole - held)));
@@ -58,7 +60,7 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     for (const Due& due : queue) make_room(due, 1.0);
     for (const Due& due : queue) {
         make_room(due, -1.0);
-        execute(desk, due.order, exposure, due.size.is_share_of_account(), filled);
+        execute(desk, due.order, exposure, due.is_fitted, filled);
     }
 }
 
@@ -93,7 +95,7 @@ void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& p
             add(part.symbol, *fired, *(part.order = account.next_id.take()), Size::position_fraction(1.0));
     }
     sort_by_turn(queue);
-    for (auto& [order, size, side] : queue) {
+    for (auto& [order, size, side, is_fitted] : queue) {
         const double equity = desk.equity_for(order.id, account.prices());
         const double units = desk.units_of(size, order.id, order.held, order.price, equity);
         // It takes off what it guards at most.

@@ -367,14 +367,14 @@ TEST(Portfolio, LetsEachChildOutAtItsOwnLevel) {
               "2: d sells 10 BTC at 103, take_profit");
 }
 
-// The bear's short has outgrown what the account can carry.
+// The bear's short has outgrown what the account can carry, and is cut to that.
 TEST(Portfolio, LetsAChildOutThoughItsSiblingsHoldTooMuch) {
     const Portfolio portfolio = portfolio_of(
         {{.name = "bear", .enter_short = "10"}, {.name = "bull", .enter_long = "10", .exit_long = "001"}},
         {.weights = {2, 1}});
     EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 140, 140}), 2000),
               "1: bear sells 13.333333 BTC at 100; 1: bull buys 6.666667 BTC at 100; "
-              "3: bull sells 6.666667 BTC at 140, crossed; 3: bear buys 6.666667 BTC at 140, crossed");
+              "3: bull sells 6.666667 BTC at 140; 3: bear buys 0.952381 BTC at 140");
 }
 
 // The account sells in place of the purchase that the children want together.
