@@ -7,7 +7,11 @@
 
 namespace torvex {
 
-// "the nearest names: `sma`, `ema`", or nothing where none is near.
-std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known);
+// "the nearest names: `sma`, `ema`", or nothing where none is near. `written` is what stands there for each.
+std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known,
+                          std::span<const std::string_view> written);
+inline std::string nearest_names(std::string_view unknown, std::span<const std::string_view> known) {
+    return nearest_names(unknown, known, known);
+}
 
 }  // namespace torvex

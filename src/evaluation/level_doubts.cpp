@@ -11,7 +11,7 @@ namespace {
 
 // The stops of long positions, say, and what they have closed.
 struct Level {
-    std::size_t closed = 0, at_once = 0, wrong = 0;
+    std::size_t closed = 0, at_once = 0, at_open = 0, wrong = 0;
     std::optional<Symbol> symbol{};  // one of theirs
 };
 using Levels = std::map<std::tuple<std::uint64_t, OrderKind, Side>, Level>;  // of each child of a portfolio
@@ -21,12 +21,20 @@ bool belongs_below(OrderKind kind, Side position) {
     return (kind == OrderKind::stop) == (position == Side::buy);
 }
 
-double close_before(std::span<const Snapshot> bars, const BarFill& fill) {
-    for (std::uint64_t bar = fill.bar; bar > 0;) {
-        const Candle* candle = bars[--bar].bar_of(fill.fill.symbol);
+// The last close before a bar.
+double close_before(std::span<const Snapshot> bars, std::uint64_t bar, const Symbol& symbol) {
+    while (bar > 0) {
+        const Candle* candle = bars[--bar].bar_of(symbol);
         if (candle && candle->has_price()) return candle->close;
     }
     return std::numeric_limits<double>::quiet_NaN();
+}
+
+// Whether an order was filled at the open, as one is whose level had been passed before.
+bool is_at_open(std::span<const Snapshot> bars, const BarFill& fill) {
+    constexpr double slippage = 0.05;  // as a share of the bar's range
+    const Candle* candle = bars[fill.bar].bar_of(fill.fill.symbol);
+    return candle && std::abs(fill.fill.price - candle->open) <= slippage * (candle->high - candle->low);
 }
 
 // A stop that sells fills at its level or below, and a take-profit at its level or above. So the level was on the wrong
@@ -68,21 +76,32 @@ Levels levels_of(const EndedRun& run) {
         ++level.closed;
         if (trade.bars_held() > 1) continue;
         ++level.at_once;
-        level.wrong += was_wrong(trade, kind, close_before(run.bars, fill));
+        level.at_open += is_at_open(run.bars, fill);
+        level.wrong += was_wrong(trade, kind, close_before(run.bars, fill.bar, fill.fill.symbol));
     }
     return levels;
 }
 
+// Whether the spread of a leg had passed a level when it was opened.
+bool had_passed(const SpreadLevel& level, const Closing& leg, std::span<const Snapshot> bars) {
+    const bool is_left = leg.fill.fill.symbol == level.left, is_right = leg.fill.fill.symbol == level.right;
+    if ((!is_left && !is_right) || (leg.trade.side == level.side) != is_left) return false;
+    const auto close_of = [&](const Symbol& symbol) { return close_before(bars, leg.trade.entry_bar, symbol); };
+    const double spread = close_of(level.left) - close_of(level.right);
+    const bool lies_below = (level.use == RuleFacts::Use::stop) == (level.side == Side::buy);
+    return lies_below ? spread <= level.value : spread >= level.value;
+}
+
 }  // namespace
 
-// A level on the wrong side of the price closes each position on the bar after it was opened. One that follows the
-// price is there now and then, and closes others later.
+// A level on the wrong side of the price closes each position at the open of the bar after. One that follows the price
+// closely is there now and then, and closes others later.
 Doubts passed_levels(const EndedRun& run) {
     constexpr std::size_t few = 3;
     if (run.bars.empty() || run.rules.has_odd_levels) return {};
     for (const auto& [of, level] : levels_of(run)) {
         const auto& [child, kind, side] = of;
-        if (level.wrong < few || 20 * level.at_once < 19 * level.closed) continue;
+        if (level.wrong < few || 20 * level.at_open < 19 * level.closed) continue;
         const bool is_below = belongs_below(kind, side);
         return {fill(
             "the {} of {} positions has closed {} of {} at once, as in {}: it belongs {} the price, such as "
@@ -97,13 +116,15 @@ Doubts passed_levels(const EndedRun& run) {
 // What is a score of the spread is taken for a value of it.
 Doubts passed_spreads(const EndedRun& run) {
     constexpr std::size_t few = 10;
-    if (!run.rules.guards_spread) return {};
+    if (run.rules.of_spreads.empty()) return {};
     const std::vector<Closing> legs = closings_of(run.report);
-    const std::size_t at_once =
-        std::ranges::count_if(legs, [](const Closing& leg) { return leg.trade.bars_held() <= 1; });
+    const std::size_t at_once = std::ranges::count_if(legs, [&](const Closing& leg) {
+        const auto passed = [&](const SpreadLevel& level) { return had_passed(level, leg, run.bars); };
+        return leg.trade.bars_held() <= 1 && std::ranges::any_of(run.rules.of_spreads, passed);
+    });
     if (legs.size() < few || 3 * at_once < 2 * legs.size()) return {};
     return {fill(
-        "{} of {} legs were closed on the bar after they were opened, as by a level that their spread had passed. Such "
+        "{} of {} legs were closed on the bar after they were opened, by a level that their spread had passed. Such "
         "levels are values of `close(left) - close(right)`, and no z-scores",
         at_once, legs.size())};
 }

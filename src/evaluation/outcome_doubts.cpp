@@ -8,7 +8,6 @@
 #include "evaluation/level_doubts.h"
 #include "evaluation/rule_doubts.h"
 #include "metrics/positions.h"
-#include "strategies/rule_facts.h"
 
 namespace torvex {
 namespace {
@@ -20,18 +19,21 @@ bool has_price_of(const Snapshot& bar, const Symbol& symbol) {
 
 Doubts long_wait(const EndedRun& run) {
     const std::size_t bars = run.report.equity_curve.size();
+    const std::uint64_t patience = run.rules.readiness.stable_bars();
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
-    if (run.rules.patience > bars && did_nothing) {
+    // What looks back on a window has no value before that is full.
+    const bool can_be_waived = run.rules.readiness.unstable_bars > 0;
+    if (patience > bars && did_nothing) {
         return {fill(
             "nothing was traded: a rule of this strategy waits for {} bars until its start no longer shows, and there "
-            "were {}. `unstable()` waives the wait",
-            run.rules.patience, bars)};
+            "were {}{}",
+            patience, bars, can_be_waived ? ". `unstable()` waives the wait" : "")};
     }
-    if (run.rules.patience <= bars / 2 || run.rules.patience > bars) return {};
+    if (patience <= bars / 2 || patience > bars) return {};
     return {fill(
         "nothing was traded on the first {} of {} bars: a rule of this strategy waits until its start no longer shows. "
-        "Earlier bars fill the time, and `unstable()` waives the wait",
-        run.rules.patience, bars)};
+        "Earlier bars fill the time{}",
+        patience, bars, can_be_waived ? ", and `unstable()` waives the wait" : "")};
 }
 
 // What is worth nothing on a bar ruins the account, or halves it for that bar.
@@ -76,19 +78,35 @@ Doubts stranded(const EndedRun& run) {
     return {};
 }
 
+// The most symbols that a run has held or wanted at the same time.
+std::size_t most_together(const RunReport& report) {
+    std::map<std::uint64_t, std::set<Symbol>> on_bars;
+    for (const auto& [bar, rejection] : report.rejections) {
+        if (rejection.error == WalletError::insufficient_funds) on_bars[bar].insert(rejection.symbol);
+    }
+    for (const BarFill& fill : report.fills) on_bars[fill.bar];
+    Positions positions(report.open_positions);
+    std::size_t most = 0;
+    auto next = report.fills.begin();
+    for (auto& [bar, wanted] : on_bars) {
+        for (; next != report.fills.end() && next->bar == bar; ++next) (void)positions.book(*next);
+        for (const auto& [symbol, units] : positions.held()) wanted.insert(symbol);
+        most = std::max(most, wanted.size());
+    }
+    return most;
+}
+
 // Costs alone make a purchase a little smaller. One that wants more than the whole account is not short of cash. And
 // equal parts for all are as they should be: one runs short of what another has gained.
 Doubts short_of_cash(const EndedRun& run) {
     constexpr double small = 0.9, whole = 1.5, equal_parts = 1.1;
     std::size_t purchases = 0, cut = 0;
     double largest = 0.0;  // purchase, as a share of the account
-    std::set<Symbol> wanted;
     for (const auto& [bar, fill] : run.report.fills) {
         if (fill.side != Side::buy) continue;
         const double share = fill.requested_units * fill.price / run.report.equity_curve[bar];
         if (share > whole) return {};
         largest = std::max(largest, share);
-        wanted.insert(fill.symbol);
         ++purchases;
         cut += fill.fill_ratio() < small;
     }
@@ -99,11 +117,12 @@ Doubts short_of_cash(const EndedRun& run) {
         const auto [last, is_first] = asked.emplace(rejection.symbol, bar);
         const bool is_new = is_first || bar > last->second + 1;
         last->second = bar;
-        wanted.insert(rejection.symbol);
         purchases += is_new;
         cut += is_new;
     }
-    if (3 * cut <= purchases || largest * static_cast<double>(wanted.size()) <= equal_parts) return {};
+    if (3 * cut <= purchases) return {};
+    const std::size_t together = most_together(run.report);
+    if (together < 2 || largest * static_cast<double>(together) <= equal_parts) return {};
     return {fill(
         "the cash was short for {} of {} purchases: the order of the symbols' names decides who gets it. A smaller "
         "size leaves some for all, such as 0.1 for ten symbols",
@@ -136,11 +155,12 @@ const char* const kNoVolume =
     "volume have no value";
 
 KnownRules known_rules(const BegunRun& run) {
-    KnownRules known{.patience = readiness_of(run.strategy).stable_bars(),
-                     .has_odd_levels = !odd_levels(run).empty()};
+    KnownRules known{.readiness = readiness_of(run.strategy), .has_odd_levels = !odd_levels(run).empty()};
     each_rule(run.strategy, [&](const RuleFacts& rule) {
         const bool is_level = rule.use == RuleFacts::Use::stop || rule.use == RuleFacts::Use::target;
-        known.guards_spread |= is_level && !rule.symbol;
+        if (is_level && rule.constant && rule.left) {
+            known.of_spreads.push_back({*rule.left, *rule.right, rule.use, rule.side, *rule.constant});
+        }
         known.read_volume |= rule.shape.reads_volume;
     });
     return known;

@@ -5,6 +5,7 @@
 
 #include "backtest/run_report.h"
 #include "evaluation/run_doubts.h"
+#include "strategies/rule_facts.h"
 
 namespace torvex {
 
@@ -24,12 +25,20 @@ extern const char* const kNoVolume;
 Closes closes_of(std::span<const double> closes);
 Closes closes_of(std::span<const Snapshot> bars);  // of all symbols
 
+// A level of a pair that no bar changes. Ordinary orders close both legs where their spread has passed it.
+struct SpreadLevel {
+    Symbol left, right;
+    RuleFacts::Use use;
+    Side side;
+    double value;
+};
+
 // What was known of the rules when a run began.
 struct KnownRules {
-    std::uint64_t patience = 0;   // the bars for which they wait
+    Readiness readiness{};        // of the slowest
     bool has_odd_levels = false;  // of which the caller was warned then
     bool read_volume = false;
-    bool guards_spread = false;  // by levels, which close both legs of a pair by ordinary orders
+    std::vector<SpreadLevel> of_spreads{};
 };
 KnownRules known_rules(const BegunRun& run);
 

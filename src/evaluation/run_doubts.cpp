@@ -1,6 +1,7 @@
 #include "evaluation/run_doubts.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "base/text.h"
 #include "evaluation/rule_doubts.h"
@@ -42,7 +43,15 @@ Doubts misnamed_costs(const BegunRun& run) {
              listed(without_bars), listed(free))};
 }
 
-// A universe may list more than the bars have. It is odd where they carry another symbol that nobody asks for.
+// A symbol without its signs and capitals: BTC-USD and btcusd are alike.
+std::string letters_of(const std::string& symbol) {
+    std::string letters = lower_case(symbol);
+    std::erase_if(letters, [](unsigned char letter) { return letter < 0x80 && !std::isalnum(letter); });
+    return letters;
+}
+
+// A universe may list more than the bars have, such as what begins later. It is odd where they carry the same name in
+// another spelling, and nobody asks for that.
 Doubts misnamed_symbols(const BegunRun& run) {
     constexpr std::size_t some = 20;  // a single day may lack one
     if (run.market.bars().size() < some) return {};
@@ -57,14 +66,15 @@ Doubts misnamed_symbols(const BegunRun& run) {
             if (rule.shape.series.reads(carried.symbol)) read.insert(carried.symbol.str());
         }
     });
-    Names idle;
     for (const std::string& symbol : carried_symbols(run.market)) {
-        if (!named.contains(symbol) && !read.contains(symbol)) idle.push_back(symbol);
+        if (named.contains(symbol) || read.contains(symbol)) continue;
+        const auto meant = std::ranges::find(absent, letters_of(symbol), letters_of);
+        if (meant == absent.end()) continue;
+        return {fill(
+            "the strategy lists `{}`, which the bars never carry, and leaves `{}` alone: names have to match exactly",
+            *meant, symbol)};
     }
-    if (idle.empty()) return {};
-    return {fill(
-        "the strategy lists {}, which the bars never carry, and leaves {} alone: names have to match exactly",
-        listed(Names(absent.begin(), absent.end())), listed(idle))};
+    return {};
 }
 
 // One percent of each trade is dear already.

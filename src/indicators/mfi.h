@@ -9,7 +9,7 @@ namespace torvex {
 
 struct Mfi {
     using Step = double(Candle);
-    static constexpr Range spans{1, 100};
+    static constexpr Range spans{0, 100};
     static constexpr bool keeps_value = true, reads_volume = true;
     MaybeReal previous_typical;
     TermWindow positive, negative;

@@ -9,7 +9,7 @@ namespace torvex {
 
 struct Rsi {
     using Step = double(double);
-    static constexpr Range spans{1, 100};
+    static constexpr Range spans{0, 100};
     MaybeReal prev;
     WilderState gain, loss;
 

@@ -9,7 +9,7 @@ namespace torvex {
 
 struct WilliamsR {
     using Step = double(Candle);
-    static constexpr Range spans{-100, -1};
+    static constexpr Range spans{-100, 0};
     static constexpr bool keeps_value = true;
     WindowExtreme<Extreme::max> highest;
     WindowExtreme<Extreme::min> lowest;

@@ -1,9 +1,22 @@
 #include "metrics/metric.h"
 
+#include <algorithm>
+
 #include "base/nearest.h"
 #include "base/text.h"
 
 namespace torvex {
+namespace {
+
+// The name alone, where it tells enough. Beside `max_pct` and `max_bars`, `max` needs its section.
+std::string_view telling_name(const MetricRow& row) {
+    const auto goes_on = [&](const MetricRow& other) {
+        return other.name().starts_with(row.name()) && other.name().substr(row.name().size()).starts_with('_');
+    };
+    return std::ranges::any_of(kMetrics, goes_on) ? row.key : row.name();
+}
+
+}  // namespace
 
 Result<Metric> find_metric(std::string_view name) {
     const auto written = name.contains('.') ? [](const MetricRow& row) { return row.key; }
@@ -17,9 +30,12 @@ Result<Metric> find_metric(std::string_view name) {
     }
     if (found.size() == 1) return Metric(place);
     if (found.empty()) {
-        std::vector<std::string_view> names;
-        for (const MetricRow& row : kMetrics) names.push_back(row.name());
-        const std::string nearest = nearest_names(name.substr(name.find('.') + 1), names);
+        std::vector<std::string_view> names, written;
+        for (const MetricRow& row : kMetrics) {
+            names.push_back(row.name());
+            written.push_back(telling_name(row));
+        }
+        const std::string nearest = nearest_names(name.substr(name.find('.') + 1), names, written);
         Refusal refusal(fill("unknown metric `{}` (see `metrics.yml` for available names)", name));
         if (!nearest.empty()) refusal = std::move(refusal).noting(nearest);
         return std::unexpected(std::move(refusal).noting(

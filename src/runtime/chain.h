@@ -31,7 +31,7 @@ using Slice = std::span<const Maybe<Out>>;
 // What a chain can read of an atom beside its prices.
 inline constexpr std::uint8_t kReadsTime = 1, kReadsColumns = 2;
 
-// What the values of a chain of reals lie between. Percentages begin at 1: a smaller one is hardly ever there.
+// What the values of a chain of reals lie between.
 struct Range {
     double lowest = -std::numeric_limits<double>::infinity(), highest = std::numeric_limits<double>::infinity();
 

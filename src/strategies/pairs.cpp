@@ -125,4 +125,10 @@ void Pairs::on_fill(const Fill& fill) {
     book_->apply(fill);
 }
 
+void describe(const Pairs& pair, const Source& rule, RuleFacts& facts) {
+    describe(static_cast<const TradeRules&>(pair), rule, facts);
+    facts.left = &pair.left();
+    facts.right = &pair.right();
+}
+
 }  // namespace torvex

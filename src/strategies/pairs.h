@@ -29,6 +29,8 @@ public:
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
     const SeriesSet& traded() const { return series; }
+    const Symbol& left() const { return left_; }
+    const Symbol& right() const { return right_; }
 
     static constexpr std::string_view kind = "pairs";
     static constexpr auto fields() {
@@ -53,5 +55,7 @@ private:
     Patience patience_;
     std::optional<bool> lacks_leg_;  // which a venue has refused, and the other may have traded
 };
+
+void describe(const Pairs& pair, const Source& rule, RuleFacts& facts);
 
 }  // namespace torvex

@@ -13,8 +13,9 @@ struct RuleFacts {
     Readiness readiness;
     const Symbol* symbol = nullptr;  // whose rule it is; null where it is for several
     Use use = Use::other;
-    Side side = Side::buy;             // that a level closes
-    std::optional<double> constant{};  // of a size or a level: the value that no bar changes
+    Side side = Side::buy;                           // that a level closes
+    std::optional<double> constant{};                // of a size or a level: the value that no bar changes
+    const Symbol *left = nullptr, *right = nullptr;  // of a pair, whose spread it is about
 };
 using TellRule = std::function<void(const RuleFacts& rule)>;
 

@@ -51,8 +51,7 @@ const char* needed_losses(Metric metric) {
     static constexpr Metric of_trades[] = {"trades.profit_factor", "trades.payoff_ratio",
                                            "trades.kelly_fraction", "trades.average_loss",
                                            "trades.largest_loss"};
-    static constexpr Metric of_bars[] = {"returns.tail_ratio",
-                                         "risk_adjusted.sortino",
+    static constexpr Metric of_bars[] = {"risk_adjusted.sortino",
                                          "risk_adjusted.calmar",
                                          "risk_adjusted.omega",
                                          "risk_adjusted.ulcer_performance_index",

@@ -44,10 +44,10 @@ Doubts no_ranking(const Sweep& sweep) {
         sweep.settings.best_by->metric.row().key)};
 }
 
-// Who waits for long misses what prices do meanwhile. A little of that is in every search for the length of an average.
+// Who waits for long misses what prices do meanwhile. Some of that is in every search for the length of an average.
 Doubts uneven_waits(const Sweep& sweep) {
     const auto [shortest, longest] = sweep.waiting;
-    if (longest - shortest <= sweep.bars / 10) return {};
+    if (longest - shortest <= sweep.bars / 2) return {};
     return {fill(
         "the points are ranked by different days: until the start of its averages no longer shows, one of them lets {} "
         "of the {} bars pass, and another {}. `!unstable` around an average waives that wait",

@@ -191,6 +191,7 @@ def test_costs_are_told_beside_a_run_without_them():
     [
         (dict(walkforward=(40,)), ValueError, "`walkforward` expects 2 or 3 ints (got 1)"),
         (dict(walkforward=(40.0, 20)), ValueError, "`walkforward` must be a 2- or 3-tuple of positive ints"),
+        (dict(walkforward=100), ValueError, "`walkforward` must be a 2- or 3-tuple of positive ints"),
         (dict(walkforward=(40, 20), windowed=9), ValueError, "`walkforward=` and `windowed=` are mutually exclusive"),
         (dict(windowed=0), ValueError, "`windowed` must be positive"),
         (dict(shrink=True), ValueError, "`shrink=True` needs `panel=`"),

@@ -419,7 +419,7 @@ def test_a_frame_with_a_worthless_row():
 
 NEVER_REACHED = [
     (t.stochastic(close(), 14) > 80, "!gt {lhs: !stochastic {period: 14}, rhs: 80}"),
-    (t.rsi(close(), 14) < 0.3, "!lt {lhs: !rsi {period: 14}, rhs: 0.3}"),
+    (t.rsi(close(), 14) < -30, "!lt {lhs: !rsi {period: 14}, rhs: -30}"),
     (t.williams_r(14).crosses_above(20), "!crosses_above {lhs: !williams_r {period: 14}, rhs: 20}"),
     ((close() > 1) & (t.stoch_rsi(close()) > 80), "!all [true, !gt {lhs: !stoch_rsi {rsi_period: 14}, rhs: 80}]"),
 ]
@@ -475,6 +475,77 @@ def test_the_truth_of_a_handle():
         (told,) = warned(call)
         assert "`a & b`" in told
     assert warned(lambda: (TREND & ~TREND, TREND is None, TREND in [TREND])) == []
+
+
+# --- ordinary work, of which nothing is to be told ---
+
+PRICE = lambda symbol: close(pick(symbol))  # noqa: E731
+CALM = {"close": 100 * numpy.exp(numpy.random.default_rng(0).normal(0, 0.008, 750).cumsum())}
+WILD = 100 * numpy.exp(numpy.random.default_rng(2).normal(0, 0.02, (750, 5)).cumsum().reshape(750, 5))
+MANY_MOVES = numpy.random.default_rng(1).normal(numpy.linspace(0, 0.001, 6), 0.01, (750, 6))
+MANY = [
+    {symbol: Candle(*[price] * 4, 1) for symbol, price in zip("ABCDEF", prices)}
+    for prices in (100 * numpy.exp(MANY_MOVES.cumsum(0))).tolist()
+]
+WILD_DAYS = [{"GOLD": Candle(day[0], max(day), min(day), day[-1], 1)} for day in WILD.tolist()]
+SPREADS = numpy.random.default_rng(0).normal(0, 1, 750).tolist()
+PAIRED = [{"A": Candle(*[50 + spread] * 4, 1), "B": Candle(*[50.0] * 4, 1)} for spread in SPREADS]
+SCORE = t.zscore(PRICE("A") - PRICE("B"), 20)
+
+
+def trades(strategy, snapshots):
+    return lambda: strategy.run(PaperWallet(10_000.0), snapshots)
+
+
+ORDINARY = {
+    "a size that follows the volatility": trades(
+        t.Strategy("X").long_on(close() > sma(close(), 20), close() < sma(close(), 20)).position_sizing(t.vol_target(0.15, 60, 252)),
+        CALM,
+    ),
+    "equal parts of a basket": trades(
+        t.BasketStrategy()
+        .scored_by(lambda symbol: PRICE(symbol).roc(60))
+        .sized_by(lambda _: t.value(0.2))
+        .top_bottom(5, 0)
+        .rebalance_on(t.every(21)),
+        MANY,
+    ),
+    "a symbol that is listed later": trades(
+        t.MultiAssetStrategy().any_of(["A", "NEW"]).long_on(lambda symbol: PRICE(symbol) > 0).position_sizing(lambda _: t.value(0.5)),
+        [{"A": day["A"], "SPY": day["B"]} for day in MANY],
+    ),
+    "a range without an open": lambda: t.atr(14).feed(FRAME[["high", "low", "close"]]),
+    "an average without a range": lambda: sma(close(), 20).feed(FRAME[["open", "close"]]),
+    "an average beside a gap in what it doesn't read": lambda: sma(close(), 20).feed(with_gap(FRAME, "open")),
+    "a far stop of a fast pair": trades(
+        t.PairsStrategy("A", "B").long_spread_on(SCORE < -1.5, SCORE > -0.5).long_spread_stop_loss(t.value(-30.0)), PAIRED
+    ),
+    "the very top of a range": lambda: (t.williams_r(14) > -0.5).feed(CALM),
+    "the very bottom of a fast index": lambda: (t.rsi(close(), 2) < 0.9).feed(CALM),
+    "a tight stop that follows wild prices": lambda: run(GUARDED % ("long", "stop_loss", "!mul {lhs: high, rhs: 0.99}"), WILD_DAYS),
+    "the best day of changes": lambda: t.metrics.best_return(FRAME.close.pct_change()),
+    "the worst day of changes": lambda: t.metrics.worst_return(FRAME.close.pct_change()),
+    "a choice between tiny constants": lambda: t.if_else(close() > sma(close(), 20), t.value(1.0), t.value(0.0)).feed(
+        {"close": CALM["close"] * 1e-7}
+    ),
+    "lengths of a smooth average": lambda: t.optimize(
+        "{root: A, long: {enter: !gt {lhs: close, rhs: !ema {period: !param D}}}}", MANY, grid=[{"D": [10, 20, 30, 40, 50]}], best_by="sharpe"
+    ),
+    "lengths of an index": lambda: t.optimize(
+        "{root: A, long: {enter: !lt {lhs: !rsi {period: !param D}, rhs: 40}}}", MANY, grid=[{"D": [7, 14, 21]}], best_by="sharpe"
+    ),
+}
+
+
+@pytest.mark.parametrize("name", ORDINARY)
+def test_ordinary_work(name):
+    assert warned(ORDINARY[name]) == []
+
+
+def test_a_wait_that_nothing_can_waive():
+    for average, can_be_waived in ((sma(close(), 200), False), (t.ema(close(), 60), True)):
+        (told,) = warned(lambda: t.Strategy("GOLD").long_on(close() > average).run(PaperWallet(1000.0), FRAME))
+        assert ("`unstable()` waives the wait" in told) == can_be_waived
 
 
 # --- mistakes that are refused ---
@@ -569,6 +640,8 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="returns.sharpe_ratio"), "the nearest names: `sharpe`"),
+        (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="total_return"), "the nearest names: `returns.total`"),
+        (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="max_drawdown"), "`drawdown.max`"),
         (lambda: t.optimize(GOLD, bars()), "enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}"),
         (lambda: t.evaluate_report(GOLD), "`strategy.run(wallet, bars)`"),
         (lambda: t.load_spec("{left: A, long_spread: {enter: true}}"), "`left: A` and `right: B`"),

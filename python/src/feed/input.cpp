@@ -79,7 +79,7 @@ PyObject* checked_series(PyObject* data) {
 
 }  // namespace
 
-CandleColumns::CandleColumns(PyObject* data)
+CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     : dates_(dates_of(checked_frame(data))),
       close_(close_of(data)),
       open_(find_column(data, "open")),
@@ -93,33 +93,34 @@ CandleColumns::CandleColumns(PyObject* data)
         raise(PyExc_ValueError,
               fill("'{}' has length {} but 'close' has length {}", name, (*column)->size(), size()));
     }
-    warn_of_columns();
+    warn_of_columns(is_for_run);
     warn_each(dates_.doubts);
-    warn_of_gaps();
+    if (const std::optional<Gap> gap = is_for_run ? find_gap() : std::nullopt) warn(gap->doubt);
 }
 
-// A misspelt `high` would make every range smaller.
-void CandleColumns::warn_of_columns() const {
+// A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
+void CandleColumns::warn_of_columns(bool is_for_run) const {
     std::vector<std::string> there, absent;
     for (const auto& [name, column] : {std::pair("open", &open_), {"high", &high_}, {"low", &low_}}) {
         (*column ? there : absent).push_back(fill("`{}`", name));
     }
-    if (there.empty() || absent.empty()) return;
+    if (absent.size() != 1 || (!open_ && !is_for_run)) return;
     warn(fill("the frame has no column {}, though it has {}: what is known of open and close stands for that",
-              joined(absent, " and no "), joined(there, " and ")));
+              absent.front(), joined(there, " and ")));
 }
 
 // Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
-void CandleColumns::warn_of_gaps() {
-    if (!open_ && !high_ && !low_) return;
+std::optional<CandleColumns::Gap> CandleColumns::find_gap() {
+    if (!open_ && !high_ && !low_) return std::nullopt;
     const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
     for (std::size_t at = 0; at < looked_at; at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
         for (std::size_t row = 0; row < rows.size(); ++row) {
             const char* price = gap_in(rows[row]);
-            if (price) return warn(doubt_about_gap(price, fill("row {}", at + row)));
+            if (price) return Gap{at + row, doubt_about_gap(price, fill("row {}", at + row))};
         }
     }
+    return std::nullopt;
 }
 
 Bars CandleColumns::slice(std::size_t at, std::size_t count) {

@@ -17,7 +17,15 @@ namespace torvex::python {
 // not have meant by them.
 class CandleColumns {
 public:
-    explicit CandleColumns(PyObject* data);
+    // A run fills at the open, and looks at all prices. An indicator may read but some of them.
+    explicit CandleColumns(PyObject* data, bool is_for_run = false);
+
+    // The first row that has prices, but lacks one, and what is to be told of it.
+    struct Gap {
+        std::size_t row;
+        std::string doubt;
+    };
+    std::optional<Gap> find_gap();
 
     std::size_t size() const { return close_.size(); }
     const RowDates& dates() const { return dates_; }
@@ -34,8 +42,7 @@ public:
     Bars slice(std::size_t at, std::size_t count);
 
 private:
-    void warn_of_columns() const;
-    void warn_of_gaps();
+    void warn_of_columns(bool is_for_run) const;
 
     RowDates dates_;
     Column close_;
@@ -59,6 +66,7 @@ public:
     explicit Input(PyObject* data) : columns_(data) {}
     std::size_t size() const { return columns_.size(); }
     const RowDates& dates() const { return columns_.dates(); }
+    std::optional<CandleColumns::Gap> find_gap() { return columns_.find_gap(); }
     Closes closes() const { return columns_.closes(); }
     bool have_volume() const { return columns_.have_volume(); }
     std::uint8_t carried_beside_prices() const { return 0; }

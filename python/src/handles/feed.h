@@ -8,12 +8,23 @@
 
 namespace torvex::python {
 
-// Whether a statistic has found no movement in most rows: it is exactly 0 there, or 1 for a ratio.
+// Whether a statistic has found no movement: it is exactly 0 all the time, or 1 for a ratio.
 inline bool sees_little(Slice<double> outputs) {
     constexpr std::size_t some = 20;
-    const auto is_blind = [](MaybeReal output) { return output && (*output == 0.0 || *output == 1.0); };
-    const auto blind = static_cast<std::size_t>(std::ranges::count_if(outputs, is_blind));
-    return outputs.size() >= some && 2 * blind > outputs.size();
+    const auto is_always = [&](double value) {
+        return std::ranges::all_of(outputs, [&](MaybeReal output) { return output && *output == value; });
+    };
+    return outputs.size() >= some && (is_always(0.0) || is_always(1.0));
+}
+
+// A price that is NaN matters to an indicator which reads it: that has no value there, or on the next row.
+std::optional<CandleColumns::Gap> gap_in(auto& input) {
+    if constexpr (requires { input.find_gap(); }) return input.find_gap();
+    return std::nullopt;
+}
+bool lacks_value(const auto& output) {
+    if constexpr (requires { std::isnan(*output); }) return !output || std::isnan(*output);
+    return !output;
 }
 
 // Calls begin(rows) when the whole input has been read, and then write(row, values) for each slice of outputs.
@@ -48,10 +59,20 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
                     warn_each(doubts_about_past("this indicator", handle.fed_until, dates));
                     if (!dates.last.empty()) handle.fed_until = dates.last;
                 }
+                const std::optional<CandleColumns::Gap> gap = gap_in(input);
+                const std::size_t first_value = std::max<std::uint64_t>(held->readiness().warm_up_bars, 1) - 1;
+                const std::size_t shows_at = gap ? std::max(gap->row, first_value) : input.size();
+                bool reads_gap = false;
                 Slice<Out> last;
                 each_slice(input.size(), [&](std::size_t at, std::size_t count) {
-                    return last = held->update_slice(input.slice(at, count), room);
+                    last = held->update_slice(input.slice(at, count), room);
+                    for (std::size_t row = std::max(at, shows_at); row < std::min(at + count, shows_at + 2);
+                         ++row) {
+                        reads_gap |= lacks_value(last[row - at]);
+                    }
+                    return last;
                 });
+                if (reads_gap) warn(gap->doubt);
                 if constexpr (std::is_same_v<Out, double>) {
                     if (sees_little(last) && input.closes().are_tiny()) warn(kTinyPrices);
                 }

@@ -17,7 +17,7 @@ struct From<Column> {
         if (!values.empty() && (std::isnan(values.front()) || std::isnan(values.back()))) {
             warn(
                 "the series has NaN at an end, as `pct_change()` leaves it, and most metrics then have no value: "
-                "`dropna()` leaves that out");
+                "a slice such as `[1:]`, or in pandas `dropna()` leaves that out");
         }
         return column;
     }

@@ -18,6 +18,13 @@ auto of_returns(Arguments& arguments) {
     return (Returns(series.values(), settings).*number)();
 }
 
+// The best and the worst are right beside NaN, too, of which the others are warned.
+template <auto number>
+double of_extremes(Arguments& arguments) {
+    const Column series = Column::of(arguments.take_object(), "series");
+    return (Returns(series.values(), {}).*number)();
+}
+
 template <auto number>
 auto of_ranked(Arguments& arguments) {
     return (Ranked(arguments.take<Column>().values()).*number)();
@@ -80,9 +87,9 @@ Functions return_functions() {
         function<"stddev_return", "returns", of_returns<&Returns::stddev>>(
             "The sample standard deviation of the returns, as a fraction: squares are divided by n - 1. 0.0 for\n"
             "fewer than two returns."),
-        function<"best_return", "returns", of_returns<&Returns::best>>(
+        function<"best_return", "returns", of_extremes<&Returns::best>>(
             "The largest return, as a fraction. 0.0 for no returns."),
-        function<"worst_return", "returns", of_returns<&Returns::worst>>(
+        function<"worst_return", "returns", of_extremes<&Returns::worst>>(
             "The smallest return, as a fraction. 0.0 for no returns."),
         function<"positive_bars_ratio", "returns", of_returns<&Returns::positive_share>>(
             "The share of returns above zero, as a fraction of all. 0.0 for no returns."),

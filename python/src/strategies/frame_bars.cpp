@@ -3,7 +3,7 @@
 namespace torvex::python {
 
 FrameBars::FrameBars(Symbol symbol, PyObject* frame)
-    : columns_(frame), tags_{std::move(symbol), {}}, made_(kSlice) {
+    : columns_(frame, true), tags_{std::move(symbol), {}}, made_(kSlice) {
     made_[0].assign(tags_, Atom{Candle{}, {}, {}});
 }
 

@@ -67,9 +67,9 @@ Streams read_panel(PyObject* panel) {
 
 std::optional<FoldSizes> read_fold_sizes(PyObject* walkforward) {
     if (walkforward == Py_None) return std::nullopt;
-    const Ref iterator = Ref::owned(PyObject_GetIter(walkforward));
     std::vector<std::uint64_t> sizes;
     try {
+        const Ref iterator = Ref::owned(PyObject_GetIter(walkforward));
         while (const Ref item = next_item(iterator)) sizes.push_back(From<std::uint64_t>::convert(item.get()));
     } catch (const PythonError&) {
         discard_exception();
