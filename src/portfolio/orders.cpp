@@ -171,6 +171,9 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     has_begun = true;
     const Outbox* outbox = account.outbox();
     for (auto& [symbol, flow] : waiting) flow.stands |= outbox && flow.order && outbox->is_waiting(*flow.order);
+    const auto asks_nothing = [](const SymbolTable<Request>& asked) { return asked.empty(); };
+    if (unclaimed.positions.empty() && std::ranges::all_of(requests, asks_nothing))
+        return {};  // as on most bars
     for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account, {marks});
     std::vector<FillShare> claimed = claim_strays();
     SymbolTable<Net> nets = netted(*this, account);
