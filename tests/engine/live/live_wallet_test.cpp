@@ -689,6 +689,35 @@ TEST_P(LiveWallets, SellWhatALimitWasToSell) {
     EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
 }
 
+// The price can get to both before anybody looks. By hand, all that is there is the user's.
+TEST_P(LiveWallets, SellNothingTwiceWhereALimitRestsBesideAStop) {
+    struct Case {
+        double users, kept, first;
+    };
+    for (const auto& [users, kept, first] :
+         {Case{0, 0, 80}, {0, 0, 120}, {0, 1, 80}, {3, 0, 80}, {3, 0, 120}, {3, 1, 80}, {3, 1, 120}}) {
+        for (const bool is_run : {true, false}) {
+            SCOPED_TRACE(fill("{} {} {} {}", users, kept, first, is_run));
+            Marketplace market(GetParam());
+            market.exchange.parts = 0;
+            market.exchange.trade_as_user(coin, users);
+            LiveWallet wallet = market.open();
+            wallet.begin_run({});
+            wallet.advance(market.bars());
+            wallet.set_position({coin, 2});
+            wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+            if (!is_run) wallet.end_run();
+            EXPECT_TRUE(wallet.set_limit(coin, Side::buy, Size::units(kept), 110));
+            for (const double price : {first, 200 - first}) {
+                market.exchange.prices[coin] = price;
+                market.exchange.trade_on();
+            }
+            EXPECT_GE(market.exchange.positions[coin], is_run ? users : 0);
+            EXPECT_LT(market.exchange.positions[coin], users + 2);
+        }
+    }
+}
+
 TEST_P(LiveWallets, CancelWhateverRests) {
     feed(100);
     wallet.set_position({coin, 2});
