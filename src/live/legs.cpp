@@ -307,6 +307,7 @@ bool withdraw_all(OrderFlow& flow, const Symbol& symbol,
 
 bool keep_guarded(OrderFlow& flow, const Symbol& symbol) {
     const Answer<void> kept = fit_legs(flow, symbol);
+    for (LiveOrder& order : flow.state.orders) order.is_found &= order.symbol != symbol;
     if (!kept) flow.log.add(kept.error());
     return kept.has_value();
 }
@@ -318,6 +319,11 @@ void keep_all_guarded(OrderFlow& flow) {
     for (const OwnedPart& part : parts(flow)) symbols.insert(part.symbol);
     for (const LiveOrder& order : flow.state.orders) {
         if (order.is_leg() && flow.is_own(order)) symbols.insert(order.symbol);
+    }
+    // A dead process knew more than the state that was saved before. What it has placed for a run stays until the strategy
+    // has spoken.
+    for (const LiveOrder& order : flow.state.orders) {
+        if (flow.state.run && order.is_found && order.is_leg() && !order.is_over) symbols.erase(order.symbol);
     }
     for (const Symbol& symbol : symbols) keep_guarded(flow, symbol);
 }

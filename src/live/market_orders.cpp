@@ -135,6 +135,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
         is_refused = units > 0.0 || is_flat(held);  // else there is a part of a lot too much or too little
     }
 
+    if (state().run && !exceeds_target(symbol)) size_last_part(symbol);
     // Earlier guards were for a position that is gone, or that is not to be guarded any more.
     const double left = flow_->own(symbol);
     const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0),

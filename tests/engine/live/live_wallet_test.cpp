@@ -917,6 +917,44 @@ TEST_P(LiveWallets, GuardNothingThatDeadProcessesHaveSold) {
     EXPECT_EQ(resting(), "sell 3 stop at 80");
 }
 
+// The state of the next one is older than they are: it knows the part as it was asked for, and no stop.
+TEST_P(LiveWallets, LeaveTheStopsOfADeadProcessAloneUntilAStrategySpeaks) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    GuardedPart part{coin, 0, 1.5};
+    wallet.guard_parts({&part, 1});
+    const Json state = wallet.snapshot_state();
+    part = {coin, 0, 2, {.stop = 90}};
+    wallet.guard_parts({&part, 1});
+
+    const std::size_t before = sent();
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    part.order.reset();
+    wallet.guard_parts({&part, 1});
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    EXPECT_EQ(sent(), before);
+}
+
+// What a part comes to was worked out by the last close, and its order is sized by the price of now.
+TEST_P(LiveWallets, GuardAllThatTheOrderOfAPartHasBrought) {
+    wallet.begin_run({});
+    feed(100);
+    exchange.prices[coin] = 95;
+    GuardedPart part{coin, 0, 100, {.stop = 90}};
+    wallet.gather_orders({});
+    EXPECT_TRUE(wallet.set(coin, Side::buy, Size::value_fraction(0.1)));
+    wallet.guard_parts({&part, 1});
+    wallet.send_orders();
+    EXPECT_GT(exchange.positions[coin], 105);
+    EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 1e6) / 1e6));
+}
+
 TEST_P(LiveWallets, GuardAfterARunNoMoreThanItHasLeft) {
     exchange.trade_as_user(coin, 3);
     for (const double reached : {85, 115}) {
