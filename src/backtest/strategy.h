@@ -56,6 +56,9 @@ public:
     // Null where the strategy owns all of its positions itself.
     virtual PositionOwners* owners() { return nullptr; }
 
+    // Nobody will ask for its state, nor go on with it after this run: what none of its rules reads need not be kept.
+    virtual void keep_only_what_is_read() {}
+
     // Back to the state in which it was built.
     virtual void reset() = 0;
 
