@@ -8,6 +8,11 @@
 namespace torvex {
 namespace {
 
+// The bar of each symbol. The account has been shown what else there is.
+std::span<const SymbolBar> observed(const Snapshot& bar, Wallet& account, SymbolBars& bars) {
+    return bars.of(bar, [&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
+}
+
 class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
@@ -102,9 +107,8 @@ private:
     // After the last of some quiet bars the account is as if it had been fed all. What guards a position was ordered on that
     // bar already, and has to wait for the next.
     void catch_up(const Snapshot& bar) {
-        bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account_.observe(symbol, atom); });
         SteppedBars& steps = *account_.stepped_bars();
-        steps.open_bar(symbol_bars_.of(bar));
+        steps.open_bar(observed(bar, account_, symbol_bars_));
         steps.finish_bar({});
     }
 
@@ -192,18 +196,18 @@ private:
 // Owners pay for what they hold before they are given more, and guard what they hold once they were. The sizes of their
 // orders go by what is theirs at the open.
 std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
+    const std::span<const SymbolBar> observed = torvex::observed(bar, account, bars);
     const auto tell = [&](const std::vector<Fill>& fills) {
         for (const Fill& fill : fills) strategy.on_fill(fill);
     };
     PositionOwners* owners = strategy.owners();
     SteppedBars* steps = owners ? account.stepped_bars() : nullptr;
     if (!steps) {
-        std::vector<Fill> fills = account.advance(bars.of(bar));
+        std::vector<Fill> fills = account.advance(observed);
         tell(fills);
         return fills;
     }
-    owners->on_charges(steps->open_bar(bars.of(bar)));
+    owners->on_charges(steps->open_bar(observed));
     std::vector<Fill> fills = steps->fill_orders(owners->targets_at_open(bar, account));
     tell(fills);
     const std::vector<Fill> later = steps->finish_bar(owners->guarded_parts());

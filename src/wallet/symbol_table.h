@@ -45,11 +45,10 @@ public:
 
     T& operator[](const Symbol& symbol) {
         if (T* found = find(symbol)) return *found;
-        if (spare_) {
-            spare_.key() = symbol;
-            entries_.insert(std::move(spare_));
-        }
-        T& value = entries_[symbol];
+        if (spare_) spare_.key() = symbol;
+        const auto entry =
+            spare_ ? entries_.insert(std::move(spare_)).position : entries_.try_emplace(symbol).first;
+        T& value = entry->second;
         if (entries_.size() == 2) place_all();
         if (entries_.size() > 2) places_.emplace(symbol, &value);
         return value;

@@ -28,7 +28,8 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     if (account.pending.empty() && (!targets || targets->empty())) return;
     const auto open_of = account.prices(Mark::open);
     // Of the account and of the run that is on: most orders are for a share of it.
-    const double equity = account.equity(open_of), own = desk.equity_for(account.next_id, open_of);
+    const double equity = account.equity(open_of),
+                 own = account.run ? desk.equity_for(account.next_id, open_of) : equity;
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
         std::optional<Pending> order = account.pending.take(*symbol);
@@ -42,9 +43,9 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
         const double target =
             is_of_owners ? owners->units : desk.target_of(*order, held, open, desk.is_users(id) ? equity : own);
         const auto* sized = std::get_if<SizedOrder>(&*order);
-        queue.push_back(
-            {{*symbol, OrderKind::market, id, open, held, target}, sized ? sized->size : Size::units(target)});
-        queue.back().is_fitted |= is_of_owners;
+        const Execution execution{*symbol, OrderKind::market, id, open, held, target};
+        Due& due = queue.emplace_back(execution, sized ? sized->size : Size::units(target));
+        due.is_fitted |= is_of_owners;
     }
     sort_by_turn(queue);
     Exposure exposure(account, Mark::open);
