@@ -119,7 +119,7 @@ private:
         report(fills);
     }
     void report(const std::vector<Fill>& fills) {
-        for (const Fill& fill : fills) report_.fills.push_back({bar_number(), fill});
+        for (const Fill& fill : fills) report_.fills.emplace_back(bar_number(), fill);
     }
     void take_rejections() {
         const auto tell = [&](Rejection& rejection) {
