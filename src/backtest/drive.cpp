@@ -22,7 +22,6 @@ public:
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
-        worth_.reserve(kSlice);
     }
 
     void take(const BarsAhead& bars) {
@@ -44,17 +43,16 @@ public:
         const std::size_t quiet = report_.ruin_bar ? 0 : std::min(strategy_.quiet_bars(), known);
         const bool guards = options_.trades && quiet > 0 && strategy_.guards();
         std::size_t passed = 0;
-        for (BarsAhead left = bars.next().first(quiet); !left.empty(); left = left.from(worth_.size())) {
-            worth_.clear();
-            const bool is_to_trade = guards ? strategy_.pass_guarded(left, account_, worth_) : pass(left);
-            passed += worth_.size();
-            const bool is_end = worth_.empty() || worth_.size() == left.size();
-            if (is_end && passed > 0) catch_up(bars[passed]);
-            if (worth_.empty()) break;
-            std::vector<double>& equity = report_.equity_curve;
-            equity.insert(equity.end(), worth_.begin(), worth_.end() - 1);
-            if (is_to_trade) let_trade(false);
-            equity.push_back(worth_.back());
+        for (BarsAhead left = bars.next().first(quiet); !left.empty();) {
+            const std::uint64_t first = bar_number();
+            const bool is_to_trade =
+                guards ? strategy_.pass_guarded(left, account_, report_.equity_curve) : pass(left);
+            const std::size_t now = bar_number() - first;
+            passed += now;
+            if (passed > 0 && (now == 0 || now == left.size())) catch_up(bars[passed]);
+            if (now == 0) break;
+            if (is_to_trade) let_trade_on_last();
+            left = left.from(now);
         }
         return source.next_after(passed);
     }
@@ -99,9 +97,11 @@ public:
 private:
     // Gives whether all of some quiet bars have passed.
     bool pass(const BarsAhead& quiet) {
-        account_.add_worth_after(quiet, worth_);
-        strategy_.pass(quiet.first(worth_.size()));
-        return worth_.size() == quiet.size();
+        const std::uint64_t first = bar_number();
+        account_.add_worth_after(quiet, report_.equity_curve);
+        const std::size_t passed = bar_number() - first;
+        strategy_.pass(quiet.first(passed));
+        return passed == quiet.size();
     }
 
     // After the last of some quiet bars the account is as if it had been fed all. What guards a position was ordered on that
@@ -149,6 +149,13 @@ private:
         trade(is_last);
         take_rejections();
     }
+    // On a bar that has passed, and is over once the strategy has traded.
+    void let_trade_on_last() {
+        const double worth = report_.equity_curve.back();
+        report_.equity_curve.pop_back();
+        let_trade(false);
+        report_.equity_curve.push_back(worth);
+    }
     // The closeout comes right after the last bar, and has the last word.
     void trade(bool is_last) {
         const auto is_settled_next = [this, is_last](const Symbol& symbol) {
@@ -186,8 +193,7 @@ private:
     PositionOwners* const owners_ = strategy_.owners();
     Outbox* const outbox_ = account_.outbox();
     SymbolBars symbol_bars_;
-    bool has_bar_ = false;       // the strategy, on the current one
-    std::vector<double> worth_;  // after each of the quiet bars that are passing
+    bool has_bar_ = false;  // the strategy, on the current one
     RunReport report_;
 };
 
