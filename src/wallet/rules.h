@@ -20,6 +20,10 @@ inline bool is_price(double price) { return std::isfinite(price) && price > 0.0;
 // How far an excess over an amount of money may go before it counts.
 inline double tolerance(double amount) { return std::max(1.0, std::fabs(amount)) * 1e-8; }
 
+// In how many steps an order is fitted to an account, whose costs depend on its size. One or two are enough unless it is so
+// large for its bar that its own slippage decides.
+inline constexpr int kFittingSteps = 64;
+
 // What an order is sized against.
 struct Means {
     double funds;

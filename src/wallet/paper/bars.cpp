@@ -257,6 +257,11 @@ const HoldingCharges& PaperWallet::open_bar(std::span<const SymbolBar> bars) {
     return charges_;
 }
 
+Deal PaperWallet::deal_at_open(const Symbol& symbol, double units) const {
+    const Candle& bar = desk_.account.bars.find(symbol)->bar;
+    return Deal::of(desk_.costs_of(symbol), bar.open, units, OrderKind::market, bar);
+}
+
 std::vector<Fill> PaperWallet::fill_orders(const SymbolTable<OwnersTarget>& targets) {
     std::vector<Fill> filled;
     fill_market_orders(desk_, fed_, &targets, filled);

@@ -102,9 +102,6 @@ Fitted shrunk(const Desk& desk, const Execution& order, const OtherPositions& re
     return fitted;
 }
 
-// One or two steps are enough unless the order is so large for its bar that its own slippage decides.
-constexpr int kFittingSteps = 64;
-
 // Shrinks the order until the account can carry it with its costs, which depend on its size.
 Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& rest) {
     std::optional<WalletError> error;

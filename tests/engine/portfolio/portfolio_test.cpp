@@ -57,17 +57,17 @@ std::string children_of(Portfolio portfolio, std::span<const Snapshot> bars, dou
 }
 
 TEST(Portfolio, SharesOneOrderOutAndLetsTheChildrenTradeTheRest) {
-    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "010"},
-                                        {.name = "b", .enter_long = "010", .exit_long = "0010"},
-                                        {.name = "c", .enter_short = "0010", .size = 0.5}});
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "010", .size = 0.5},
+                                        {.name = "b", .enter_long = "010", .exit_long = "0010", .size = 0.5},
+                                        {.name = "c", .enter_short = "0010", .size = 0.25}});
     PaperWallet account(3000);
     account.set_costs_for(btc, {FixedCommission{3}, {}, {}, {}});
     const RunReport report = run(portfolio, bars_of(btc, {100, 100, 100, 100}), account);
-    EXPECT_EQ(told(report), "1: buy 10 BTC at 100, market 0; 3: sell 15 BTC at 100, market 1");
+    EXPECT_EQ(told(report), "1: buy 5 BTC at 100, market 0; 3: sell 7.5 BTC at 100, market 1");
     EXPECT_EQ(told(*report.attribution),
-              "1: a buys 10 BTC at 100 for 3; "
-              "2: a sells 10 BTC at 100, crossed; 2: b buys 10 BTC at 100, crossed; "
-              "3: b sells 10 BTC at 100 for 2; 3: c sells 5 BTC at 100 for 1");
+              "1: a buys 5 BTC at 100 for 3; "
+              "2: a sells 5 BTC at 100, crossed; 2: b buys 5 BTC at 100, crossed; "
+              "3: b sells 5 BTC at 100 for 2; 3: c sells 2.5 BTC at 100 for 1");
 }
 
 // A share of the account is worth other units at the open, and so is the part of each who asked for one.
@@ -389,7 +389,8 @@ TEST(Portfolio, KeepsTheSidesOfItsChildrenWhereTheAccountIsCut) {
     EXPECT_EQ(told(portfolio.take_attribution()), "0: up buys 5 BTC at 100; 0: down sells 10 BTC at 100");
 }
 
-// An order must neither trade what siblings hold, nor be refused again and again for want of its costs.
+// An order must neither trade what siblings hold, nor be refused again and again for want of its costs. Nobody pays those
+// out of what is his siblings'.
 TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 150});
     const Child holds{.name = "a", .enter_long = "10"};
@@ -399,10 +400,10 @@ TEST(Portfolio, BuysBesideWhatSiblingsHold) {
         account.set_costs_for(btc, {PercentageCommission{0.001}, {}, {}, {}});
         return told(*run(portfolio, bars, account).attribution);
     };
-    const std::string held = "1: a buys 10 BTC at 100 for 1; ";
+    const std::string held = "1: a buys 9.99 BTC at 100 for 0.999; ";
     EXPECT_EQ(told_of({.name = "b", .enter_long = "0010", .size = 0.1}),
               held + "3: b buys 0.666667 BTC at 150 for 0.1");
-    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653333 BTC at 150 for 0.998");
+    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.66 BTC at 150 for 0.999");
 }
 
 // There is hardly any room left, and the price trebles before the order fills: the account's share of it would be fewer
