@@ -418,6 +418,18 @@ TEST(Portfolio, MakesNoSellerOfABuyer) {
               "1: a buys 10 BTC at 100; 1: c buys 10 ETH at 100; 2: b buys 2 BTC at 300");
 }
 
+// A sibling that loses holds more than the account can carry. That is no reason to sell from whoever asks for a little more.
+TEST(Portfolio, KeepsWhatAChildHoldsWhereThereIsNoRoomForMore) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .size = 0.5, .resize = "0010"},
+                                        {.name = "b", .enter_short = "10", .symbol = eth}});
+    const Snapshot before = quotes({{btc, 100}, {eth, 100}}), after = quotes({{btc, 80}, {eth, 160}});
+    PaperWallet account(2000);
+    const RunReport report = run(portfolio, std::vector{before, before, after, after}, account);
+    EXPECT_EQ(told(report), "1: sell 10 ETH at 100, market 1; 1: buy 5 BTC at 100, market 0");
+    ASSERT_EQ(report.rejections.size(), 1u);
+    EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
+}
+
 TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
     const auto guarded = [](const char* enter) {
         const auto rules = [](const Scope&) {
