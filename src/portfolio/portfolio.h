@@ -61,8 +61,8 @@ private:
 
     bool keeps_capital(std::size_t row) const;
     std::vector<double> weights() const;
-    std::vector<double> rebalance(bool is_due);
-    void move_capital(std::span<double> dues);
+    void rebalance(bool is_due);
+    void move_capital();
     void deliver(const std::vector<FillShare>& orders, bool crossed);
     void deliver_rejections();
 

@@ -213,7 +213,7 @@ TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
          "4: a sells 10 BTC at 200"},
         {"a turn stays one",
          {.name = "a", .enter_long = "10", .enter_short = "00010"},
-         "4: a sells 20 BTC at 200"},
+         "4: a sells 17.5 BTC at 200"},
         {"the smaller size wins",
          {.name = "a", .enter_long = "10", .resize = "00010"},
          "4: a sells 2.5 BTC at 200"},
@@ -578,6 +578,10 @@ TEST(Portfolio, ReadsOlderStates) {
     EXPECT_EQ(resumed("[0,2,5],[1,1,6]", 3), "0: a buys 2 BTC at 100; 0: b buys 1 BTC at 100");
     EXPECT_EQ(resumed("[0,2,5],[1,-2,6]", 0),
               "0: a buys 2 BTC at 100, crossed; 0: b sells 2 BTC at 100, crossed");
+
+    Portfolio rebalanced = portfolio_of({{.name = "a"}, {.name = "b"}});
+    ASSERT_TRUE(rebalanced.load_state(*parse_json(R"({"inner":{"dues":[0,0],"owing":[-5,5]}})")));
+    EXPECT_EQ(rebalanced.save_state()["inner"]["dues"].write(), "[-5.0,5.0]");
 }
 
 TEST(Portfolio, BeginsAnewAfterAReset) {
