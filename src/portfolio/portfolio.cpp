@@ -46,8 +46,11 @@ bool Portfolio::update(const BarsAhead& bars) {
         has_gate_bar_ = has_gate_bar_ || (child.has_bar && child.strategy->is_bar_of_rules());
     }
     double whole = 0.0;
-    for (std::size_t row = 0; row < children_.size(); ++row) {
-        whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
+    is_any_ruined_ = false;
+    for (const Ledger& ledger : clearing_.ledgers) {
+        const double equity = attribution_.equity.emplace_back(ledger.equity(clearing_.marks));
+        is_any_ruined_ |= equity <= 0.0;
+        whole += equity;
     }
     // What was moved once the last bar of a report had been told begins the next.
     if (attribution_.moved.empty()) moved_ = clearing_.moved;
@@ -78,9 +81,21 @@ void Portfolio::trade(Wallet& account) {
     }
     const bool is_due = has_gate_bar_ && holds(rebalance_);
     if (is_due || forced_.is_set()) rebalance(is_due);
+    if (is_any_ruined_) close_ruined(account);
     deliver(clearing_.submit_orders(account), true);
     clearing_.submit_triggers(account);
     deliver_rejections();
+}
+
+// Alone, a child that has nothing left would be ruined. What it holds must not cost its siblings any more. It trades again
+// once a rebalance has given it money.
+void Portfolio::close_ruined(Wallet& account) {
+    for (std::size_t row = 0; row < children_.size(); ++row) {
+        LedgerWallet ledger(clearing_, row, account);
+        if (ledger.equity() > 0.0) continue;
+        clearing_.requests[row].clear();
+        ledger.flatten();
+    }
 }
 
 // A child whose share can't be told, for want of a bar, is left with what it has.

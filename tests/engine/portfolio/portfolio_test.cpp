@@ -341,13 +341,14 @@ TEST(Portfolio, ReportsWhatItsChildrenWereRefused) {
 TEST(Portfolio, TellsWhoGetsNothingOfAFill) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
                                         {.name = "b", .enter_short = "0010"},
-                                        {.name = "c", .enter_short = "10", .symbol = eth}});
+                                        {.name = "c", .enter_short = "10", .symbol = eth}},
+                                       {.weights = {1, 1, 2}});
     std::vector<Snapshot> bars;
-    for (const double price : {50, 50, 100, 100}) bars.push_back(quotes({{btc, 100}, {eth, price}}));
+    for (const double price : {50, 50, 80, 80}) bars.push_back(quotes({{btc, 100}, {eth, price}}));
     PaperWallet account(3000);
     const RunReport report = run(portfolio, bars, account);
     EXPECT_EQ(told(*report.attribution),
-              "1: c sells 20 ETH at 50; 1: a buys 5 BTC at 100; 3: a sells 5 BTC at 100");
+              "1: c sells 30 ETH at 50; 1: a buys 3.75 BTC at 100; 3: a sells 3.75 BTC at 100");
     ASSERT_EQ(report.rejections.size(), 1u);
     EXPECT_EQ(report.rejections[0].bar, 3u);
     EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
@@ -416,6 +417,14 @@ TEST(Portfolio, MakesNoSellerOfABuyer) {
                                      quotes({{btc, 300}, {eth, 100}})};
     EXPECT_EQ(children_of(portfolio, bars, 3000),
               "1: a buys 10 BTC at 100; 1: c buys 10 ETH at 100; 2: b buys 2 BTC at 300");
+}
+
+// It costs its siblings no more, and trades again with what they give it.
+TEST(Portfolio, ClosesAChildThatHasNothingLeft) {
+    const Portfolio portfolio =
+        portfolio_of({{.name = "a"}, {.name = "b", .enter_short = "1"}}, {.rebalance = signal("000010")});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 250, 250, 250, 250}), 2000),
+              "1: b sells 10 BTC at 100; 3: b buys 10 BTC at 250; 5: b sells 1 BTC at 250");
 }
 
 // A sibling that loses holds more than the account can carry. That is no reason to sell from whoever asks for a little more.
