@@ -87,12 +87,13 @@ void Portfolio::trade(Wallet& account) {
     deliver_rejections();
 }
 
-// Alone, a child that has nothing left would be ruined. What it holds must not cost its siblings any more. It trades again
-// once a rebalance has given it money.
+// Alone, a child that ends a bar of its rules with nothing left would be ruined. What it holds must not cost its siblings any
+// more. It trades again once a rebalance has given it money.
 void Portfolio::close_ruined(Wallet& account) {
     for (std::size_t row = 0; row < children_.size(); ++row) {
+        const PortfolioChild& child = children_[row];
         LedgerWallet ledger(clearing_, row, account);
-        if (ledger.equity() > 0.0) continue;
+        if (ledger.equity() > 0.0 || !child.has_bar || !child.strategy->is_bar_of_rules()) continue;
         clearing_.requests[row].clear();
         ledger.flatten();
     }
