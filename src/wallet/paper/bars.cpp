@@ -46,13 +46,14 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
         const Execution execution{*symbol, OrderKind::market, id, open, held, target};
         Due& due = queue.emplace_back(execution, sized ? sized->size : Size::units(target));
         due.is_fitted |= is_of_owners;
+        due.order.keeps_held = is_of_owners;
     }
     sort_by_turn(queue);
     Exposure exposure(account, Mark::open);
     // The first half of an order that turns a position round only ends it, and so makes room before anything grows. An
     // order for units may be refused whole, and leaves what is held.
     const auto make_room = [&](const Due& due, double share) {
-        const auto& [symbol, kind, id, open, held, target] = due.order;
+        const auto& [symbol, kind, id, open, held, target, keeps_held] = due.order;
         const bool ends_first = held * target < 0.0 && due.is_fitted && is_price(open);
         if (queue.size() < 2 || !ends_first) return;
         const double whole = account.position(symbol);
@@ -109,7 +110,7 @@ void fill_limits(Desk& desk, std::span<const Fed> fed, Exposure& exposure, std::
     Account& account = desk.account;
     if (account.limits.empty()) return;
     const auto target_of = [&](const Due& due) {
-        const auto& [symbol, kind, id, price, held, target] = due.order;
+        const auto& [symbol, kind, id, price, held, target, keeps_held] = due.order;
         const auto price_of = [&](const Symbol& other) {
             return other == symbol ? price : account.price(other);
         };

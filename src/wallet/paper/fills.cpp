@@ -104,6 +104,7 @@ Fitted shrunk(const Desk& desk, const Execution& order, const OtherPositions& re
 
 // Shrinks the order until the account can carry it with its costs, which depend on its size.
 Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& rest) {
+    const double kept = order.keeps_held && order.held * order.target > 0.0 ? order.held : 0.0;
     std::optional<WalletError> error;
     for (int step = 0; step < kFittingSteps && !order.only_shrinks(); ++step) {
         const Fitted next = shrunk(desk, order, rest);
@@ -113,6 +114,7 @@ Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& r
         error = next.error;
         if (has_settled) break;
     }
+    if (error && std::fabs(order.target) < std::fabs(kept)) order.target = kept;
     return {order.target, error};
 }
 

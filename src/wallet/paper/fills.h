@@ -13,8 +13,9 @@ struct Execution {
     OrderKind kind;
     OrderId id;
     double price;
-    double held;    // by the order's owner
-    double target;  // for him
+    double held;              // by the order's owner
+    double target;            // for him
+    bool keeps_held = false;  // where there is no room for more, it takes nothing away
 
     bool only_shrinks() const { return torvex::only_shrinks(held, target); }
 };
