@@ -120,7 +120,7 @@ Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& r
 
 }  // namespace
 
-std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& exposure, double requested,
+std::expected<bool, WalletError> fill_at(Desk& desk, Execution&& order, Exposure& exposure, double requested,
                                          std::vector<Fill>& filled) {
     // A remainder that counts as flat is traded too. Left behind, it would leave the books without a fill.
     if (is_flat(order.target, order.held)) order.target = 0.0;
@@ -143,7 +143,7 @@ std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& 
     return true;
 }
 
-void execute(Desk& desk, Execution order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled) {
+void execute(Desk& desk, Execution&& order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled) {
     const auto log_refusal = [&](WalletError error) {
         desk.log.add(Rejection{order.id, order.symbol, error, order.kind});
     };
@@ -158,7 +158,7 @@ void execute(Desk& desk, Execution order, Exposure& exposure, bool is_fitted, st
         shortfall = fitted.error;
     }
 
-    const auto has_traded = fill_at(desk, order, exposure, requested, filled);
+    const auto has_traded = fill_at(desk, std::move(order), exposure, requested, filled);
     if (!has_traded) return log_refusal(has_traded.error());
     if (!*has_traded && shortfall && !is_flat(requested - order.held)) log_refusal(*shortfall);
 }

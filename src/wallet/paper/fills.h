@@ -22,11 +22,11 @@ struct Execution {
 
 // Gives whether the order has traded, which it doesn't where the position is at its target already, or the reason
 // why it is refused. `requested` is the target that was asked for before the order was fitted to the account.
-std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& exposure, double requested,
+std::expected<bool, WalletError> fill_at(Desk& desk, Execution&& order, Exposure& exposure, double requested,
                                          std::vector<Fill>& filled);
 
 // Fills an order, and logs why where it can't. A fitted order shrinks to what the account can carry instead of
 // being refused.
-void execute(Desk& desk, Execution order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled);
+void execute(Desk& desk, Execution&& order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled);
 
 }  // namespace torvex
