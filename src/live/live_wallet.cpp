@@ -214,6 +214,10 @@ std::vector<Fill> LiveWallet::poll_fills() {
 std::vector<Fill> LiveWallet::tell() {
     std::vector<Fill> told;
     if (!state().run && venue().is_interrupted()) return told;  // nobody will see what this call gives
+    // What the market has no more for now is sold by a later call, which no longer knows the order.
+    for (const auto& [symbol, wish] : unfinished_exits(false)) {
+        if (!state().wishes.find(symbol)) state().wishes[symbol] = wish;
+    }
     join_exits();
     // A stop is for what a market order has left, and so it is told after that.
     std::ranges::stable_sort(state().orders, {}, &LiveOrder::rests);

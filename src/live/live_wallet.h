@@ -114,7 +114,7 @@ private:
     void remember(const Symbol& symbol, Wish wish);
     bool leaves(const Symbol& symbol, const Wish& wish) const;
     SymbolTable<Wish> take_due(bool has_spoken);
-    SymbolTable<Wish> unfinished_exits() const;
+    SymbolTable<Wish> unfinished_exits(bool are_stops_meant) const;
     Submission send(const SymbolTable<Wish>& wishes);
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);

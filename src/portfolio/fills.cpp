@@ -66,10 +66,11 @@ Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
         };
         const double not_grown = std::copysign(std::fmin(std::fabs(missing), sum(parts, growth)), missing);
         share_out(parts, not_grown, growth);
-        // Those who leave go without the rest only where the account's position was to become smaller. Where they would
+        // Those who leave go without the rest only as far as the account's position was to become smaller. Where they would
         // have made it larger, siblings have outgrown the account: it falls to them, with what else remains of the fill.
-        const double rest = missing - not_grown, target = clearing.position(flow.symbol) + sum(parts);
-        if (rest * target >= 0.0) share_out(parts, rest, traded_on(side));
+        const double rest = missing - not_grown, before = clearing.position(flow.symbol),
+                     target = before + sum(parts), now = before + fill.signed_units();
+        share_out(parts, rest * target >= 0.0 ? rest : now * target < 0.0 ? now : 0.0, traded_on(side));
     }
     // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < parts.size(); ++i) {
@@ -226,13 +227,15 @@ bool is_reached(const Clearing& clearing, std::size_t row, const Symbol& symbol)
            (levels->take_profit && way * (price - *levels->take_profit) >= 0.0);
 }
 
-// A fill that has closed all that one of the children had. Nobody remembers whose order it was: a process has died since.
+// A fill that has closed all that one of the children had. Nobody remembers whose order it was: a process has died
+// since. Nothing, where it can have been several.
 Moves close_one(Clearing& clearing, const Fill& fill) {
+    Moves closed;
     for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
         const double own = clearing.position(row, fill.symbol), held = toward(fill.side, -own);
-        if (std::fabs(held - fill.units) <= kLot * held) return {{row, -own, clearing.next_id.take()}};
+        if (std::fabs(held - fill.units) <= kLot * held) closed.push_back({row, -own, clearing.next_id.take()});
     }
-    return {};
+    return closed.size() == 1 ? closed : Moves();
 }
 
 // Where it has closed something else, the price has reached the triggers one after another.

@@ -333,6 +333,31 @@ TEST_P(Parity, OfAnExitThatFillsInParts) {
     EXPECT_NEAR(told, 0, 1e-9);
 }
 
+// At once, so that no order of it is left when the next bar comes.
+TEST_P(Parity, OfAnExitThatIsCutOffAgainAndAgain) {
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) {
+        const http::Response answer = GetParam().server(exchange, request);
+        for (Exchange::Order& order : exchange.orders) order.is_open &= order.price > 0;
+        return answer;
+    };
+    Marketplace market(venue);
+    const Symbol symbol = market.symbol(0);
+    SingleAssetRules rules;
+    rules.longs().enter = signal("10");
+    rules.longs().exit = signal("010");
+    rules.sizing = source({0.005});
+    SingleAsset strategy(symbol, rules, Joint(Book(100'000)));
+    LiveWallet account = market.open();
+    account.begin_run({});
+    for (const double parts : {0, 1, 1, 0}) {
+        market.exchange.parts = parts;
+        Walk bar(market, {100});
+        drive(strategy, bar, account);
+    }
+    EXPECT_NEAR(market.exchange.positions[symbol], 0, 0.02);  // of which the venue may trade no less
+}
+
 TEST_P(Parity, OfWhatWasNotTraded) {
     Marketplace market(GetParam());
     market.exchange.parts = 0;

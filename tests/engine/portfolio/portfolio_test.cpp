@@ -402,6 +402,18 @@ TEST(Portfolio, KeepsTheSidesOfItsChildrenWhereTheAccountIsCut) {
 
 // An order must neither trade what siblings hold, nor be refused again and again for want of its costs. Nobody pays those
 // out of what is his siblings'.
+// A venue can have no more for an order. What the account is still short of is the child's who leaves, and not his sibling's.
+TEST(Portfolio, TurnsNobodyRoundWhereASiblingHasNotLeftToTheEnd) {
+    Portfolio portfolio = portfolio_of({{.name = "bear"}, {.name = "bull"}});
+    ASSERT_TRUE(portfolio.load_state(*parse_json(
+        R"({"inner":{"ledgers":[{"cash":0,"positions":{"BTC":-70}},{"cash":0,"positions":{"BTC":40}}],"pending":{"BTC":
+            {"symbol":"BTC","legs":[[0,70,5]],"market_delta":70}}}})")));
+    Fill cut = filled(btc, 20, 100);
+    cut.requested_units = 70;
+    portfolio.on_fill(cut);
+    EXPECT_EQ(told(portfolio.take_attribution()), "0: bear buys 60 BTC at 100; 0: bull sells 40 BTC at 100");
+}
+
 TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 150});
     const Child holds{.name = "a", .enter_long = "10"};
