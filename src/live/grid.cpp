@@ -49,6 +49,8 @@ std::size_t decimals_of(std::string_view text) {
     return point == digits.npos ? 0 : digits.size() - point - 1;
 }
 
+std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
+
 std::optional<double> parse_num(const Json& value) {
     double number = std::nan("");
     if (const std::string* text = value.text()) {

@@ -28,6 +28,9 @@ struct InstrumentGrid {
 // The digits after the point that a step needs: 5 for 0.00001, however it is written.
 std::size_t decimals_of(std::string_view text);
 
+// A text that a venue has sent; empty for what is none.
+std::string text_of(const Json& value);
+
 // A number that a venue has sent, as text or not. Nothing for what is none, or not finite.
 std::optional<double> parse_num(const Json& value);
 

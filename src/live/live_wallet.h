@@ -76,6 +76,10 @@ protected:
 
 private:
     LiveState& state() const { return flow_->state; }
+    Ledger owned() const;  // what is own of all symbols
+    double units_of(const Size& size, const Symbol& symbol, double price) const;
+
+    // --- what has traded: fills.cpp ---
     std::optional<Fill> tell(LiveOrder& order);
     double count(const LiveOrder& order, const Traded& part);
     std::vector<Fill> tell();
@@ -84,9 +88,6 @@ private:
     double lost_by(const VenueFill& fill, std::span<const VenueFill> later) const;
     void add(const VenueFill& fill, double units);
     void drop_what_is_gone();
-
-    Ledger owned() const;  // what is own of all symbols
-    double units_of(const Size& size, const Symbol& symbol, double price) const;
 
     // --- submissions ---
     bool is_settled_next(const Symbol& symbol) const {

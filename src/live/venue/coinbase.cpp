@@ -15,7 +15,6 @@ constexpr std::string_view kRoot = "/api/v3/brokerage";
 // How far from its trigger a stop may still trade. Where the price jumps over the limit, the order stays unfilled.
 constexpr double kRoomOfStops = 0.05;
 
-std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
 bool is_true(const Json& value) { return value.boolean() && *value.boolean(); }
 
 // 2024-05-01T12:34:56.789123Z

@@ -14,7 +14,6 @@ constexpr std::size_t kOrdersOfQuery = 50;
 constexpr std::size_t kRowsOfPage = 50;
 
 const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
-std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
 
 struct OrderType {
     const char* word;

@@ -19,7 +19,6 @@ constexpr std::string_view kUnclear[] = {"50001", "50004", "50013", "50026", "51
 constexpr std::string_view kTooOften[] = {"50011", "50061"};
 constexpr const char *kNoSuchOrder = "51603", *kNoSuchInstrument = "51001";
 
-std::string text_of(const Json& value) { return value.text() ? *value.text() : std::string(); }
 std::int64_t time_of(const Json& value) { return parse_integer<std::int64_t>(text_of(value)).value_or(0); }
 bool is_one_of(std::string_view code, std::span<const std::string_view> codes) {
     return std::ranges::find(codes, code) != codes.end();
@@ -40,6 +39,17 @@ std::unexpected<LiveError> no_instrument(const Symbol& symbol) {
 }
 
 const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
+
+// What makes an order one of its kind.
+LiveOrder read_order(const Json& row) {
+    if (text_of(row["ordType"]) != "limit") return {};
+    return {.kind = OrderKind::limit, .price = parse_num(row["px"]).value_or(0.0)};
+}
+LiveOrder read_leg(const Json& row) {
+    const auto stop = parse_num(row["slTriggerPx"]), target = parse_num(row["tpTriggerPx"]);
+    if (!stop) return {.kind = OrderKind::take_profit, .price = target.value_or(0.0)};
+    return {.kind = OrderKind::stop, .price = *stop, .take_profit = target};
+}
 
 // After which row the next page of older ones begins; empty where this one was the last. Ids rise, but rows may
 // come in any order.
@@ -316,9 +326,7 @@ Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
         if (!traded) return std::unexpected(traded.error());
         if (traded->stage != OrderState::Stage::over) leg.stage = OrderState::Stage::working;
         leg.parts.push_back(id);
-        leg.traded.units += traded->traded.units;
-        leg.traded.cost += traded->traded.cost;
-        leg.traded.fee += traded->traded.fee;
+        leg.traded = leg.traded + traded->traded;
     }
     return leg;
 }
@@ -331,9 +339,7 @@ Answer<OrderState> OkxBackend::add_up_fills(const Symbol& symbol, const std::str
     for (const Json& row : *rows) {
         const Answer<VenueFill> fill = read_fill(row);
         if (!fill) return std::unexpected(fill.error());
-        order.traded.units += fill->units;
-        order.traded.cost += fill->units * fill->price;
-        order.traded.fee += fill->fee;
+        order.traded = order.traded + Traded{fill->units, fill->units * fill->price, fill->fee};
     }
     return order;
 }
@@ -364,25 +370,17 @@ Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, st
             const std::string name = text_of(row[has_legs ? "algoClOrdId" : "clOrdId"]);
             const auto placed = parse_integer<std::int64_t>(text_of(row["cTime"]));
             if (!name.starts_with(mark) || placed.value_or(since) < since) continue;
-            LiveOrder order{.symbol = Symbol(text_of(row["instId"]))};
-            Answer<InstrumentGrid> grid = this->grid(order.symbol);
-            if (!grid) grid = this->grid(order.symbol);  // what is left out here is forgotten for good
+            const Symbol symbol(text_of(row["instId"]));
+            Answer<InstrumentGrid> grid = this->grid(symbol);
+            if (!grid) grid = this->grid(symbol);  // what is left out here is forgotten for good
             if (!grid && grid.error().sense == Sense::refused) continue;
             if (!grid) return std::unexpected(grid.error());
+            LiveOrder& order = found.emplace_back(has_legs ? read_leg(row) : read_order(row));
+            order.symbol = symbol;
             order.side = text_of(row["side"]) == "buy" ? Side::buy : Side::sell;
             order.units = parse_num(row["sz"]).value_or(0.0) * grid->contract_value;
             order.client_id = name;
             order.venue_id = text_of(row[id]);
-            if (has_legs) {
-                const auto stop = parse_num(row["slTriggerPx"]), target = parse_num(row["tpTriggerPx"]);
-                order.kind = stop ? OrderKind::stop : OrderKind::take_profit;
-                order.price = stop ? *stop : target.value_or(0.0);
-                if (stop) order.take_profit = target;
-            } else if (text_of(row["ordType"]) == "limit") {
-                order.kind = OrderKind::limit;
-                order.price = parse_num(row["px"]).value_or(0.0);
-            }
-            found.push_back(std::move(order));
         }
     }
     return found;
