@@ -87,8 +87,9 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
 // What the documentation of every feed ends with.
 inline const std::string what_it_takes =
     "\n\nA chain over bars takes a pandas or polars frame or a dict of columns: `close`, and where they are\n"
-    "there `open`, `high`, `low` and `volume`, each also as `Close` or `CLOSE`. One that starts at `identity()`\n"
-    "takes a series or a list of numbers, and one that reads a `pick()` a sequence of `Snapshot`s or dicts.\n\n"
+    "there `open`, `high`, `low` and `volume`, each also as `Close` or `CLOSE`. A row without any price is no bar,\n"
+    "as in a frame that was joined to another. A chain that starts at `identity()` takes a series or a list of\n"
+    "numbers, and one that reads a `pick()` a sequence of `Snapshot`s or dicts.\n\n"
     "A second call goes on where the first ended; `reset()` starts anew.";
 
 Ref feed(AnySource& handle, PyObject* data);
