@@ -8,6 +8,11 @@
 namespace torvex {
 namespace {
 
+// The bar of each symbol. The account has been shown what else there is.
+std::span<const SymbolBar> observed(const Snapshot& bar, Wallet& account, SymbolBars& bars) {
+    return bars.of(bar, [&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
+}
+
 class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
@@ -17,7 +22,6 @@ public:
         report_.slippage_cost = -account.slippage_cost();
         report_.carry_coverage = account.carry_coverage();
         report_.equity_curve = room_for<double>(bars);
-        worth_.reserve(kSlice);
     }
 
     void take(const BarsAhead& bars) {
@@ -39,17 +43,16 @@ public:
         const std::size_t quiet = report_.ruin_bar ? 0 : std::min(strategy_.quiet_bars(), known);
         const bool guards = options_.trades && quiet > 0 && strategy_.guards();
         std::size_t passed = 0;
-        for (BarsAhead left = bars.next().first(quiet); !left.empty(); left = left.from(worth_.size())) {
-            worth_.clear();
-            const bool is_to_trade = guards ? strategy_.pass_guarded(left, account_, worth_) : pass(left);
-            passed += worth_.size();
-            const bool is_end = worth_.empty() || worth_.size() == left.size();
-            if (is_end && passed > 0) catch_up(bars[passed]);
-            if (worth_.empty()) break;
-            std::vector<double>& equity = report_.equity_curve;
-            equity.insert(equity.end(), worth_.begin(), worth_.end() - 1);
-            if (is_to_trade) let_trade(false);
-            equity.push_back(worth_.back());
+        for (BarsAhead left = bars.next().first(quiet); !left.empty();) {
+            const std::uint64_t first = bar_number();
+            const bool is_to_trade =
+                guards ? strategy_.pass_guarded(left, account_, report_.equity_curve) : pass(left);
+            const std::size_t now = bar_number() - first;
+            passed += now;
+            if (passed > 0 && (now == 0 || now == left.size())) catch_up(bars[passed]);
+            if (now == 0) break;
+            if (is_to_trade) let_trade_on_last();
+            left = left.from(now);
         }
         return source.next_after(passed);
     }
@@ -94,17 +97,18 @@ public:
 private:
     // Gives whether all of some quiet bars have passed.
     bool pass(const BarsAhead& quiet) {
-        account_.add_worth_after(quiet, worth_);
-        strategy_.pass(quiet.first(worth_.size()));
-        return worth_.size() == quiet.size();
+        const std::uint64_t first = bar_number();
+        account_.add_worth_after(quiet, report_.equity_curve);
+        const std::size_t passed = bar_number() - first;
+        strategy_.pass(quiet.first(passed));
+        return passed == quiet.size();
     }
 
     // After the last of some quiet bars the account is as if it had been fed all. What guards a position was ordered on that
     // bar already, and has to wait for the next.
     void catch_up(const Snapshot& bar) {
-        bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account_.observe(symbol, atom); });
         SteppedBars& steps = *account_.stepped_bars();
-        steps.open_bar(symbol_bars_.of(bar));
+        steps.open_bar(observed(bar, account_, symbol_bars_));
         steps.finish_bar({});
     }
 
@@ -115,7 +119,7 @@ private:
         report(fills);
     }
     void report(const std::vector<Fill>& fills) {
-        for (const Fill& fill : fills) report_.fills.push_back({bar_number(), fill});
+        for (const Fill& fill : fills) report_.fills.emplace_back(bar_number(), fill);
     }
     void take_rejections() {
         const auto tell = [&](Rejection& rejection) {
@@ -144,6 +148,13 @@ private:
         if (!strategy_.is_ready() || !(options_.trades || (outbox_ && outbox_->has_to_leave()))) return;
         trade(is_last);
         take_rejections();
+    }
+    // On a bar that has passed, and is over once the strategy has traded.
+    void let_trade_on_last() {
+        const double worth = report_.equity_curve.back();
+        report_.equity_curve.pop_back();
+        let_trade(false);
+        report_.equity_curve.push_back(worth);
     }
     // The closeout comes right after the last bar, and has the last word.
     void trade(bool is_last) {
@@ -182,8 +193,7 @@ private:
     PositionOwners* const owners_ = strategy_.owners();
     Outbox* const outbox_ = account_.outbox();
     SymbolBars symbol_bars_;
-    bool has_bar_ = false;       // the strategy, on the current one
-    std::vector<double> worth_;  // after each of the quiet bars that are passing
+    bool has_bar_ = false;  // the strategy, on the current one
     RunReport report_;
 };
 
@@ -192,18 +202,18 @@ private:
 // Owners pay for what they hold before they are given more, and guard what they hold once they were. The sizes of their
 // orders go by what is theirs at the open.
 std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    bar.each_symbol([&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
+    const std::span<const SymbolBar> observed = torvex::observed(bar, account, bars);
     const auto tell = [&](const std::vector<Fill>& fills) {
         for (const Fill& fill : fills) strategy.on_fill(fill);
     };
     PositionOwners* owners = strategy.owners();
     SteppedBars* steps = owners ? account.stepped_bars() : nullptr;
     if (!steps) {
-        std::vector<Fill> fills = account.advance(bars.of(bar));
+        std::vector<Fill> fills = account.advance(observed);
         tell(fills);
         return fills;
     }
-    owners->on_charges(steps->open_bar(bars.of(bar)));
+    owners->on_charges(steps->open_bar(observed));
     std::vector<Fill> fills = steps->fill_orders(owners->targets_at_open(bar, account));
     tell(fills);
     const std::vector<Fill> later = steps->finish_bar(owners->guarded_parts());

@@ -32,9 +32,11 @@ public:
     // worth after each. Gives whether it is still to trade on the last.
     virtual bool guards() const { return false; }
     virtual bool pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
+        const std::size_t told = worth.size();
         account.add_worth_after(quiet.first(1), worth);
-        if (!worth.empty()) update(quiet);
-        return !worth.empty();
+        const bool has_passed = worth.size() > told;
+        if (has_passed) update(quiet);
+        return has_passed;
     }
 
     // Whether it places orders for a symbol, as far as it has met it.
@@ -55,6 +57,9 @@ public:
 
     // Null where the strategy owns all of its positions itself.
     virtual PositionOwners* owners() { return nullptr; }
+
+    // Nobody will ask for its state, nor go on with it after this run: what none of its rules reads need not be kept.
+    virtual void keep_only_what_is_read() {}
 
     // Back to the state in which it was built.
     virtual void reset() = 0;

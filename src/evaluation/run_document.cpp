@@ -74,6 +74,7 @@ Result<RunReport> run_document(const StrategyDocument& document, const Market& m
     const Result<std::unique_ptr<Strategy>> strategy =
         document.build(lent(*market.columns()), account.equity());
     if (!strategy) return std::unexpected(strategy.error());
+    (*strategy)->keep_only_what_is_read();
     return drive(**strategy, bars, account, options);
 }
 
@@ -84,6 +85,7 @@ Result<RunReport> run_document(const StrategyDocument& document, const Market& m
     const Result<std::unique_ptr<Strategy>> strategy =
         document.build(lent(*market.columns()), account->equity(), market.known());
     if (!strategy) return std::unexpected(strategy.error());
+    (*strategy)->keep_only_what_is_read();
     SnapshotSource bars(market.bars(), market.known() ? market.known()->bars() : BarsAhead());
     return drive(**strategy, bars, *account, {.stop = &stop});
 }

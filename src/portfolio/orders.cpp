@@ -74,7 +74,6 @@ SymbolTable<Net> netted(const Clearing& clearing, const Wallet& account) {
 // The value by which the positions are to grow, and by which the account can still carry more.
 struct Growth {
     double asked = 0.0, room = 0.0;
-    std::size_t symbols = 0;
 
     bool is_tight() const { return asked > 0.5 * room; }
 };
@@ -83,10 +82,9 @@ Growth growth_of(const Prices& prices, const Wallet& account, const SymbolTable<
     double gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
     for (const auto& [symbol, net] : nets) {
         growth.asked += net.growth() * prices(symbol);
-        growth.symbols += net.growth() > 0.0;
         ceiling = std::fmin(ceiling, net.ceiling);
     }
-    if (growth.symbols == 0) return growth;
+    if (growth.asked == 0.0) return growth;
     for (const auto& [symbol, units] : account.positions()) {
         gross += std::fabs(units) * prices(symbol);
     }
@@ -100,7 +98,7 @@ void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Prices&
     double room = growth.room;
     for (const auto& [symbol, net] : nets) room += net.shrinkage() * prices(symbol);
     const double missing = growth.asked - room;
-    const bool is_shared = clearing.ledgers.size() > 1 && growth.symbols > 1;
+    const bool is_shared = clearing.ledgers.size() > 1 && nets.size() > 1;
     if (!is_shared || room <= 0.0 || missing <= tolerance(growth.asked)) return;
     for (auto& [symbol, net] : nets) net.cut(net.growth() * missing / growth.asked);
 }

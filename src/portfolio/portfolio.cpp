@@ -46,8 +46,11 @@ bool Portfolio::update(const BarsAhead& bars) {
         has_gate_bar_ = has_gate_bar_ || (child.has_bar && child.strategy->is_bar_of_rules());
     }
     double whole = 0.0;
-    for (std::size_t row = 0; row < children_.size(); ++row) {
-        whole += attribution_.equity.emplace_back(clearing_.ledgers[row].equity(clearing_.marks));
+    is_any_ruined_ = false;
+    for (const Ledger& ledger : clearing_.ledgers) {
+        const double equity = attribution_.equity.emplace_back(ledger.equity(clearing_.marks));
+        is_any_ruined_ |= equity <= 0.0;
+        whole += equity;
     }
     // What was moved once the last bar of a report had been told begins the next.
     if (attribution_.moved.empty()) moved_ = clearing_.moved;
@@ -55,8 +58,7 @@ bool Portfolio::update(const BarsAhead& bars) {
     std::ranges::fill(clearing_.moved, 0.0);
     if (!has_gate_bar_) return has_bar;
     book_->mark_equity(whole);
-    if (!clearing_.owing.empty()) clearing_.dues = std::exchange(clearing_.owing, {});
-    move_capital(clearing_.dues);
+    move_capital();
     for (Source& share : shares_) share.update(bars);
     rebalance_.update(bars);
     patience_.take(bar);
@@ -78,11 +80,23 @@ void Portfolio::trade(Wallet& account) {
         child->trade(ledger);
     }
     const bool is_due = has_gate_bar_ && holds(rebalance_);
-    // What a rebalance leaves owing is missing to the sizes of later bars. On this one it makes positions smaller itself.
-    if (is_due || forced_.is_set()) clearing_.owing = rebalance(is_due);
+    if (is_due || forced_.is_set()) rebalance(is_due);
+    if (is_any_ruined_) close_ruined(account);
     deliver(clearing_.submit_orders(account), true);
     clearing_.submit_triggers(account);
     deliver_rejections();
+}
+
+// Alone, a child that ends a bar of its rules with nothing left would be ruined. What it holds must not cost its siblings any
+// more. It trades again once a rebalance has given it money.
+void Portfolio::close_ruined(Wallet& account) {
+    for (std::size_t row = 0; row < children_.size(); ++row) {
+        const PortfolioChild& child = children_[row];
+        LedgerWallet ledger(clearing_, row, account);
+        if (ledger.equity() > 0.0 || !child.has_bar || !child.strategy->is_bar_of_rules()) continue;
+        clearing_.requests[row].clear();
+        ledger.flatten();
+    }
 }
 
 // A child whose share can't be told, for want of a bar, is left with what it has.
@@ -113,13 +127,12 @@ std::vector<double> Portfolio::weights() const {
     return weights;
 }
 
-std::vector<double> Portfolio::rebalance(bool is_due) {
+void Portfolio::rebalance(bool is_due) {
     const std::vector<double> weights = this->weights();
     const double whole = std::accumulate(weights.begin(), weights.end(), 0.0);
-    if (!(whole > 0.0 && std::isfinite(whole))) return {};
-    std::ranges::fill(clearing_.dues, 0.0);
-    std::vector<double> dues = dues_of(clearing_.ledgers, clearing_.marks, weights);
-    move_capital(dues);
+    if (!(whole > 0.0 && std::isfinite(whole))) return;
+    clearing_.dues = dues_of(clearing_.ledgers, clearing_.marks, weights);
+    move_capital();
     for (std::size_t row = 0; row < children_.size(); ++row) {
         if (keeps_capital(row)) continue;
         std::vector<Holding> held;
@@ -127,14 +140,13 @@ std::vector<double> Portfolio::rebalance(bool is_due) {
             const double price = clearing_.marks(symbol);
             if (is_due || forced_.covers(symbol)) held.push_back({symbol, units, price});
         }
-        for (const Units& most : scale_down_(held, -dues[row])) clearing_.scale_down(row, most);
+        for (const Units& most : scale_down_(held, -clearing_.dues[row])) clearing_.scale_down(row, most);
     }
-    return dues;
 }
 
 // As far as there is cash for it. The rest stays owed until the children have sold as much.
-void Portfolio::move_capital(std::span<double> dues) {
-    const std::vector<double> moved = pay(clearing_.ledgers, dues);
+void Portfolio::move_capital() {
+    const std::vector<double> moved = pay(clearing_.ledgers, clearing_.dues);
     for (std::size_t row = 0; row < moved.size(); ++row) {
         if (moved[row] == 0.0) continue;
         for (std::vector<double>* sum : {&moved_, &clearing_.moved}) (*sum)[row] += moved[row];

@@ -61,8 +61,9 @@ private:
 
     bool keeps_capital(std::size_t row) const;
     std::vector<double> weights() const;
-    std::vector<double> rebalance(bool is_due);
-    void move_capital(std::span<double> dues);
+    void close_ruined(Wallet& account);
+    void rebalance(bool is_due);
+    void move_capital();
     void deliver(const std::vector<FillShare>& orders, bool crossed);
     void deliver_rejections();
 
@@ -71,7 +72,8 @@ private:
     Clearing clearing_;
     Shares shares_;
     Signal rebalance_;
-    bool has_gate_bar_ = true;  // one that counts for the rules of a child, or for the gate and the shares
+    bool has_gate_bar_ = true;    // one that counts for the rules of a child, or for the gate and the shares
+    bool is_any_ruined_ = false;  // at the end of the current one
     ScaleDown scale_down_;
     BarCount patience_;
     std::optional<bool>

@@ -7,10 +7,14 @@ namespace torvex {
 namespace {
 
 // At an open, all that the child has. Before, what is left beside the orders that it still waits for.
-Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means, const Prices& prices) {
+Purse purse_of(const Clearing& clearing, std::size_t row, const Means& means, Wallet& account,
+               const Prices& prices) {
     const Ledger& ledger = clearing.ledgers[row];
-    Purse purse{means.funds, means.equity, ledger.gross(prices), prices.opening != nullptr};
-    if (prices.opening) return purse;
+    Purse purse{means.funds, means.equity, ledger.gross(prices)};
+    if (prices.opening) {
+        purse.account = account.stepped_bars();
+        return purse;
+    }
     for (const SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
         for (const auto& [symbol, flow] : *flows) {
             if (clearing.requests[row].find(symbol)) continue;  // which replaces it
@@ -34,7 +38,7 @@ void fit(Clearing& clearing, std::size_t row, const Means& means, Wallet& accoun
                           prices(symbol), request.size.is_share_of_account(),
                           account.ceiling(symbol, request.size)});
     }
-    purse_of(clearing, row, means, prices).fit(claims);
+    purse_of(clearing, row, means, account, prices).fit(claims);
     for (const Claim& claim : claims) {
         if (claim.refusal && !(claim.is_share && waits_for_open)) {
             clearing.reject(row, claim.id, claim.symbol, *claim.refusal);

@@ -15,7 +15,6 @@ bool fits(const Clearing& state, std::size_t children) {
     };
     return state.ledgers.size() == children && state.triggers.size() == children &&
            state.dues.size() == children && state.moved.size() == children &&
-           (state.owing.empty() || state.owing.size() == children) &&
            std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
            std::ranges::all_of(state.resting, is_child, &GuardedPart::owner);
 }
@@ -60,6 +59,11 @@ Status Clearing::load(const Json& saved) {
         return status ? std::move(status) : within(fill("{}: ", field.name), std::move(status));
     });
     if (!status) return status;
+    // Older states keep apart what a rebalance of their last bar has left.
+    std::vector<double> owing;
+    if (is_written(saved, "owing")) status = torvex::load(saved["owing"], owing);
+    if (!status) return within("owing: ", std::move(status));
+    if (!owing.empty()) read.dues = std::move(owing);
     if (is_written(saved, "owners")) status = check_owners(saved["owners"], ledgers.size());
     if (!status) return within("owners: ", std::move(status));
     if (!fits(read, ledgers.size()))

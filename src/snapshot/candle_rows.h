@@ -14,10 +14,10 @@ public:
 
     // Those of a symbol on some of the bars. Empty if it has no prices.
     std::span<const Candle> of(const Symbol& symbol, std::span<const Snapshot> bars) const {
-        const Snapshot& first = bars.front();
-        if (!first.bar_of(symbol)) return {};
-        const std::size_t row = candles_.size() == bars_.size() ? 0 : first.place_of(symbol) * bars_.size();
-        return std::span(candles_).subspan(row + (&first - bars_.data()), bars.size());
+        const Snapshot& any = bars_.front();
+        if (!any.bar_of(symbol)) return {};
+        const std::size_t row = candles_.size() == bars_.size() ? 0 : any.place_of(symbol) * bars_.size();
+        return std::span(candles_).subspan(row + (bars.data() - bars_.data()), bars.size());
     }
 
 private:

@@ -26,7 +26,7 @@ public:
 
     bool operator==(const Symbol&) const = default;
     friend std::strong_ordering operator<=>(const Symbol& left, const Symbol& right) {
-        return left.str() <=> right.str();
+        return left == right ? std::strong_ordering::equal : left.str() <=> right.str();
     }
 
 private:

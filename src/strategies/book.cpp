@@ -106,6 +106,7 @@ Book::Book(double initial_equity)
 MaybeReal Book::drawdown() const { return share(equity_ - equity_peak_, equity_peak_); }
 
 void Book::apply(const Fill& fill) {
+    if (!is_read) return;
     cash_ -= fill.signed_units() * fill.price;
     BookPosition& held = positions_[fill.symbol];
     const double before = held.units;
@@ -125,6 +126,7 @@ void Book::close_trade() {
 }
 
 void Book::update(std::span<const SymbolBar> prices, bool is_bar) {
+    if (!is_read) return;
     for (const auto& [symbol, price] : prices) mark(positions_[symbol], price);
     if (!prices.empty()) return reckon(is_bar);
     ++record_.bars;
@@ -132,11 +134,13 @@ void Book::update(std::span<const SymbolBar> prices, bool is_bar) {
     last_return_ = no_bar;
 }
 void Book::update(const Symbol& symbol, const Candle& price, bool is_bar) {
+    if (!is_read) return;
     mark(positions_[symbol], price);
     reckon(is_bar);
 }
 
 void Book::pass(const Symbol& symbol, std::span<const Candle> bars) {
+    if (!is_read) return;
     BookPosition& held = positions_[symbol];
     const bool is_alone = positions_.size() == 1;
     // Without a position all bars are like the second.
@@ -184,6 +188,12 @@ void Book::set_capital(double equity) {
     equity_ = worth_ ? moved(equity_) : equity;
     if (worth_) worth_ = equity;
     cash_ += equity - worth;
+}
+
+void Book::clear() {
+    const bool was_read = is_read;
+    *this = Book(initial_equity_);
+    is_read = was_read;
 }
 
 std::vector<Units> Book::owned_positions() const {

@@ -51,6 +51,8 @@ struct BookPosition {
 
 class Book {
 public:
+    bool is_read = true;  // by anybody: else it stands still
+
     explicit Book(double initial_equity = 1.0);
 
     double equity() const { return equity_; }
@@ -91,7 +93,7 @@ public:
 
     std::vector<Units> owned_positions() const;  // in the order of the symbols' texts
 
-    void clear() { *this = Book(initial_equity_); }
+    void clear();
 
     static constexpr std::string_view place = "book: ";
     static constexpr const char* name = "struct BookState";

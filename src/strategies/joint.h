@@ -20,6 +20,9 @@ public:
     State* operator->() const { return &cell_->state; }
 
     void join_run(RunCells& cells) { cell_ = cells.own(cell_); }
+    void keep_only_what_is_read() {
+        if (cell_.use_count() == 1) cell_->state.is_read = false;
+    }
 
     // As a part of the strategy.
     void clear() { cell_->state.clear(); }

@@ -15,7 +15,7 @@ void Position::apply(const Fill& fill) {
 void Position::update(const Candle& bar) {
     is_ending.reset();
     is_opening.reset();
-    if (!entry) return;
+    if (!entry || !is_read) return;
     peak = peak_running;
     trough = trough_running;
     // An infinite price is a missing one, and those are passed over. While none has come, the extreme is no number.
@@ -29,7 +29,7 @@ void Position::update(const Candle& bar) {
 
 void Position::pass(std::span<const Candle> bars) {
     // To who holds nothing all bars are alike.
-    for (const Candle& bar : entry ? bars : bars.first(1)) update(bar);
+    for (const Candle& bar : entry && is_read ? bars : bars.first(1)) update(bar);
 }
 
 Chain<Snapshot, double> entry_of(Joint<Position> position) {

@@ -16,6 +16,8 @@ struct Position {
     std::optional<bool> is_ending{}, is_opening{}, is_due{};
     std::optional<double> most{};  // that was held: see after_fill
 
+    bool is_read = true;  // by anybody, who wants to know the extremes
+
     bool is_long() const { return size > kFlat; }
     bool is_short() const { return size < -kFlat; }
     bool is_on(Side side) const { return side == Side::buy ? is_long() : is_short(); }
@@ -23,7 +25,7 @@ struct Position {
     void apply(const Fill& fill);
     void update(const Candle& bar);
     void pass(std::span<const Candle> bars);  // one after another
-    void clear() { *this = {}; }
+    void clear() { *this = {.is_read = is_read}; }
 
     // Until its order has met a bar, a position is neither resized nor guarded anew: bars that lack the symbol
     // would replace the order, or set a stop for what it ends.

@@ -23,11 +23,8 @@ public:
     // On how many of the bars behind the current one a signal is known not to hold, up to a number of them.
     std::size_t quiet_bars(std::size_t most) const {
         if (known_ == 0) return 0;
-        most = std::min(most, known_ - place_ - 1);
-        // Searched byte by byte this would be a good part of a run.
-        const MaybeBool* next = values_.data() + place_ + 1;
-        const void* fires = std::memchr(next, std::bit_cast<unsigned char>(MaybeBool(true)), most);
-        return fires ? static_cast<const MaybeBool*>(fires) - next : most;
+        if (holds_at_ <= place_) holds_at_ = next_that_holds();
+        return std::min(most, holds_at_ - place_ - 1);
     }
     // The same with the bar behind them, if that is known.
     std::size_t bars_until_one_holds(std::size_t most) const {
@@ -50,9 +47,17 @@ public:
     }
 
 private:
+    std::size_t next_that_holds() const {
+        // Searched byte by byte this would be a good part of a run.
+        const MaybeBool* next = values_.data() + place_ + 1;
+        const void* fires =
+            std::memchr(next, std::bit_cast<unsigned char>(MaybeBool(true)), known_ - place_ - 1);
+        return fires ? static_cast<const MaybeBool*>(fires) - values_.data() : known_;
+    }
+
     void compute(const BarsAhead& bars) {
         DynIndicator<Snapshot, Out>& chain = **this;
-        place_ = known_ = 0;
+        place_ = known_ = holds_at_ = 0;
         if (chain.shape().by_row || chain.shape().lags) return void(chain.update(bars.now()));
         values_.resize(kSlice);  // on the first bar, and never again
         if (bars.size() == 1) return void(chain.update(bars.now()));
@@ -63,6 +68,7 @@ private:
 
     std::vector<Maybe<Out>> values_;  // of the bars that were known when the last of them was computed
     std::size_t place_ = 0, known_ = 0;
+    mutable std::size_t holds_at_ = 0;  // the next place at which a signal does, once somebody has asked
 };
 
 using Signal = Rule<bool>;

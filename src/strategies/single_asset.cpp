@@ -61,16 +61,19 @@ bool SingleAsset::pass_guarded(const BarsAhead& quiet, Wallet& account, std::vec
     const std::span<const Candle> candles = quiet.candles_of(symbol_);
     if (!has_bar || candles.empty() || !is_ready()) return Strategy::pass_guarded(quiet, account, worth);
     const SideRules& held = on(position_->is_long() ? Side::buy : Side::sell);
+    const std::size_t told = worth.size();
+    std::size_t passed = 0;
     bool is_to_trade = false;
-    for (std::size_t i = 0; i < quiet.size() && !is_to_trade; ++i) {
-        account.add_worth_after(quiet.from(i).first(1), worth);
-        if (worth.size() == i) break;
-        pass(quiet.from(i), candles[i]);
+    while (passed < quiet.size() && !is_to_trade) {
+        const BarsAhead left = quiet.from(passed);
+        account.add_worth_after(left.first(1), worth);
+        if (worth.size() == told + passed) break;
+        pass(left, candles[passed++]);
         is_to_trade =
-            i + 1 == quiet.size() || !sizing.value() || !is_sound(held.stop) || !is_sound(held.target);
+            passed == quiet.size() || !sizing.value() || !is_sound(held.stop) || !is_sound(held.target);
         if (!is_to_trade) protect(account, symbol_, held);
     }
-    patience_.take(quiet.first(worth.size()));
+    patience_.take(quiet.first(passed));
     return is_to_trade;
 }
 

@@ -42,6 +42,14 @@ public:
         });
     }
 
+    void keep_only_what_is_read() final {
+        (void)each_field<Self>([&](const auto& field) -> Status {
+            auto& part = self().*field.member;
+            if constexpr (requires { part.keep_only_what_is_read(); }) part.keep_only_what_is_read();
+            return {};
+        });
+    }
+
     void reset() override {
         clear_fields(self());
         forced_ = {};

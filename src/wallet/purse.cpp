@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "wallet/wallet.h"
+
 namespace torvex {
 namespace {
 
@@ -11,25 +13,52 @@ double going(const Claim& claim) { return (std::fabs(claim.held) - staying(claim
 
 }  // namespace
 
+Deal Purse::deal(const Claim& claim) const {
+    const bool costs = account && !is_flat(claim.change(), claim.held);
+    return costs ? account->deal_at_open(claim.symbol, claim.change()) : Deal{claim.price, 0.0};
+}
+
 // Gives why the target is not what was asked for. `whole` is the gross value before all orders.
-std::optional<WalletError> Purse::cut(Claim& claim, double whole) const {
-    if (claim.only_shrinks()) return std::nullopt;
+std::optional<WalletError> Purse::cut_at(const Deal& deal, Claim& claim, double whole) const {
+    const double held = claim.held, asked = claim.target, kept = staying(claim),
+                 others = gross - kept * claim.price;
+    if (!is_price(deal.price)) {  // the bar is too thin for the order
+        claim.target = std::copysign(kept, held);
+        return WalletError::non_positive_price;
+    }
     std::optional<WalletError> error;
-    const double held = claim.held, price = claim.price, kept = staying(claim), others = gross - kept * price;
-    if (claim.asked > held && claim.ceiling.lacks_cash(claim.change() * price, cash)) {
+    const double cost = claim.change() * deal.price + deal.commission;
+    if (asked > held && claim.ceiling.lacks_cash(cost, cash)) {
         // Whoever has lost everything can still buy back what he is short of.
-        const double carried = held + std::fmax(cash, 0.0) / price;
-        claim.target = std::fmax(carried, std::fmin(claim.asked, 0.0));
-        if (claim.target < claim.asked) error = WalletError::insufficient_funds;
+        const double carried = held + claim.change() * std::fmax(cash, 0.0) / cost;
+        claim.target = std::fmax(carried, std::fmin(asked, 0.0));
+        error = WalletError::insufficient_funds;
     }
     // A position that changes its side may find its room taken by another.
-    const double size = std::fabs(claim.target), counted = is_strict ? std::fabs(held) : size;
-    const bool grows = size > std::fabs(held) || others + counted * price - whole > tolerance(whole);
-    if (grows && claim.ceiling.is_exceeded(size * price, equity, others)) {
-        const double room = (claim.ceiling.multiple * equity - others) / price;
-        const double least = is_strict && claim.is_share && !error ? 0.0 : kept;
-        claim.target = std::copysign(std::fmax(room, least), claim.target);
+    const double size = std::fabs(asked), growth = size - std::fabs(held),
+                 counted = account ? std::fabs(held) : size;
+    const double left = equity + held * (deal.price - claim.price) - deal.commission;
+    const bool grows =
+        (growth > 0.0 && !is_flat(growth, held)) || others + counted * claim.price - whole > tolerance(whole);
+    if (grows && claim.ceiling.is_exceeded(size * deal.price, left, others)) {
+        const double room = (claim.ceiling.multiple * left - others) / deal.price;
+        const double least = account && claim.is_share && !error ? 0.0 : kept;
+        const double carried = std::fmax(room, least);
+        claim.target =
+            std::copysign(error ? std::fmin(carried, std::fabs(claim.target)) : carried, claim.target);
         if (!error) error = WalletError::exposure_limit;
+    }
+    return error;
+}
+
+// What an order costs depends on its size.
+std::optional<WalletError> Purse::cut(Claim& claim, double whole) const {
+    std::optional<WalletError> error;
+    for (int step = 0; step < kFittingSteps && !claim.only_shrinks(); ++step) {
+        const double before = claim.target;
+        const std::optional<WalletError> cut = cut_at(deal(claim), claim, whole);
+        if (cut) error = cut;
+        if (!cut || !account || std::fabs(before - claim.target) <= tolerance(before)) break;
     }
     return error;
 }
@@ -45,7 +74,9 @@ void Purse::fit(std::vector<Claim>& claims) {
             gross += going(claim);
             continue;
         }
-        cash -= claim.change() * claim.price;
+        const Deal deal = this->deal(claim);
+        cash -= claim.change() * deal.price + deal.commission;
+        equity -= claim.change() * (deal.price - claim.price) + deal.commission;
         gross += (std::fabs(claim.target) - staying(claim)) * claim.price;
     }
 }

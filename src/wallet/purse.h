@@ -6,9 +6,12 @@
 #include <vector>
 
 #include "snapshot/symbol.h"
+#include "wallet/costs/deal.h"
 #include "wallet/rules.h"
 
 namespace torvex {
+
+class SteppedBars;
 
 // An order that brings what is held of a symbol to a target, in signed units.
 struct Claim {
@@ -21,22 +24,25 @@ struct Claim {
     double target = asked;  // what it gets
     std::optional<WalletError> refusal{};
 
-    bool only_shrinks() const { return torvex::only_shrinks(held, asked); }
+    bool only_shrinks() const { return torvex::only_shrinks(held, target); }
     Turn turn() const { return {held, asked, id}; }
     double change() const { return target - held; }
 };
 
 struct Purse {
     double cash, equity, gross;
-    // As a paper account is when it fills. Whoever holds more than he can carry, and asks for even more, is brought back to
-    // that, and a position that is turned round counts as large as it was.
-    bool is_strict = false;
+    // A paper account that is about to fill the orders at an open, and knows what they cost. As there, whoever holds more
+    // than he can carry, and asks for even more, is brought back to that, and a position that is turned round counts as
+    // large as it was.
+    const SteppedBars* account = nullptr;
 
     // Puts the claims in their order, and cuts or refuses them.
     void fit(std::vector<Claim>& claims);
 
 private:
+    Deal deal(const Claim& claim) const;
     std::optional<WalletError> cut(Claim& claim, double whole) const;
+    std::optional<WalletError> cut_at(const Deal& deal, Claim& claim, double whole) const;
 };
 
 }  // namespace torvex

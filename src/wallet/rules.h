@@ -2,6 +2,8 @@
 // can carry.
 #pragma once
 
+#include <algorithm>
+
 #include "wallet/order.h"
 
 namespace torvex {
@@ -10,13 +12,17 @@ inline constexpr double kFlat = 1e-8;       // a position this close to zero is 
 inline constexpr double kRounding = 1e-12;  // and so is this share of what it is a remainder of
 
 inline bool is_flat(double units, double remains_of = 0.0) {
-    return std::fabs(units) <= std::fmax(kFlat, std::fabs(remains_of) * kRounding);
+    return std::fabs(units) <= std::max(kFlat, std::fabs(remains_of) * kRounding);
 }
 
 inline bool is_price(double price) { return std::isfinite(price) && price > 0.0; }
 
 // How far an excess over an amount of money may go before it counts.
-inline double tolerance(double amount) { return std::fmax(std::fabs(amount), 1.0) * 1e-8; }
+inline double tolerance(double amount) { return std::max(1.0, std::fabs(amount)) * 1e-8; }
+
+// In how many steps an order is fitted to an account, whose costs depend on its size. One or two are enough unless it is so
+// large for its bar that its own slippage decides.
+inline constexpr int kFittingSteps = 64;
 
 // What an order is sized against.
 struct Means {
@@ -59,7 +65,7 @@ struct Ceiling {
     // Whether a position of this gross value is too much beside the gross value of all others.
     bool is_exceeded(double gross, double equity, double others) const {
         const double room = multiple * equity - others;
-        return std::isnan(others) || gross - room > std::fmax(tolerance(gross), tolerance(equity));
+        return std::isnan(others) || gross - room > std::max(tolerance(gross), tolerance(equity));
     }
 };
 

@@ -45,11 +45,10 @@ public:
 
     T& operator[](const Symbol& symbol) {
         if (T* found = find(symbol)) return *found;
-        if (spare_) {
-            spare_.key() = symbol;
-            entries_.insert(std::move(spare_));
-        }
-        T& value = entries_[symbol];
+        if (spare_) spare_.key() = symbol;
+        const auto entry =
+            spare_ ? entries_.insert(std::move(spare_)).position : entries_.try_emplace(symbol).first;
+        T& value = entry->second;
         if (entries_.size() == 2) place_all();
         if (entries_.size() > 2) places_.emplace(symbol, &value);
         return value;
@@ -58,15 +57,17 @@ public:
     void erase(const Symbol& symbol) {
         places_.erase(symbol);
         if (auto erased = entries_.extract(symbol)) {
-            erased.mapped() = T();
+            std::destroy_at(&erased.mapped());
+            std::construct_at(&erased.mapped());
             spare_ = std::move(erased);
         }
     }
     std::optional<T> take(const Symbol& symbol) {
-        T* found = find(symbol);
-        if (!found) return std::nullopt;
-        std::optional<T> taken(std::move(*found));
-        erase(symbol);
+        std::optional<T> taken;
+        if (T* found = find(symbol)) {
+            taken.emplace(std::move(*found));
+            erase(symbol);
+        }
         return taken;
     }
     void erase_if(const Symbol& symbol, auto is_to_go) {

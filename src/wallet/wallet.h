@@ -17,7 +17,7 @@
 #include "snapshot/bars_ahead.h"
 #include "snapshot/saved_symbol.h"
 #include "snapshot/symbol_bars.h"
-#include "wallet/costs/trading_costs.h"
+#include "wallet/costs/deal.h"
 #include "wallet/order.h"
 #include "wallet/protective.h"
 #include "wallet/rules.h"
@@ -73,6 +73,8 @@ class SteppedBars {
 public:
     // Charges for what was held.
     virtual const HoldingCharges& open_bar(std::span<const SymbolBar> bars) = 0;
+    // What a market order for so many signed units comes to then.
+    virtual Deal deal_at_open(const Symbol& symbol, double units) const = 0;
     // Fills the market orders. The targets take the place of their own sizes.
     virtual std::vector<Fill> fill_orders(const SymbolTable<OwnersTarget>& targets) = 0;
     // Fills all that rests, beginning with the parts. They take the place of the run's own stops and take-profits.

@@ -22,7 +22,8 @@ StrategySpec load_spec(Arguments& arguments) {
 std::string_view kind(const StrategySpec& spec) { return kind_name(spec.document.kind()); }
 const Json& meta(const StrategySpec& spec) { return spec.document.meta(); }
 std::vector<std::string> reads(const StrategySpec& spec) {
-    return {spec.document.reads().begin(), spec.document.reads().end()};
+    const std::set<std::string> symbols = spec.document.reads();
+    return {symbols.begin(), symbols.end()};
 }
 std::string write(const StrategySpec& spec) { return fill("StrategySpec(kind='{}')", kind(spec)); }
 

@@ -126,6 +126,7 @@ Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStra
         };
         // The clone shares no lines, position or book with the builder, nor with another run of it.
         const std::unique_ptr<Strategy> strategy = build((*account).equity())->clone();
+        strategy->keep_only_what_is_read();
         return interruptibly(bars,
                              [&](BarSource& watched) { return drive(*strategy, watched, *account, options); });
     };

@@ -18,7 +18,7 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
     }
     Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));
-    return StrategyDocument(kind, std::move(*fields), *document);
+    return StrategyDocument(kind, std::move(*fields), std::move(*document));
 }
 
 std::set<std::string> StrategyDocument::trades() const { return traded_symbols(*fields_); }

@@ -23,10 +23,10 @@ public:
 
     // The symbols that the document trades, and those that its expressions name beside them.
     std::set<std::string> trades() const;
-    const std::set<std::string>& reads() const { return reads_; }
+    std::set<std::string> reads() const { return picked_symbols(document_); }
 
     // Both, with their cadences.
-    const std::vector<NamedSeries>& series() const { return series_; }
+    std::vector<NamedSeries> series() const { return named_series(document_); }
 
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns, and perhaps with
     // what is known of them already.
@@ -34,16 +34,12 @@ public:
                                             KnownValues* known = nullptr) const;
 
 private:
-    StrategyDocument(DocumentKind kind, RecordPtr fields, const Json& document)
-        : kind_(kind),
-          fields_(std::move(fields)),
-          reads_(picked_symbols(document)),
-          series_(named_series(document)) {}
+    StrategyDocument(DocumentKind kind, RecordPtr fields, Json document)
+        : kind_(kind), fields_(std::move(fields)), document_(std::move(document)) {}
 
     DocumentKind kind_;
     RecordPtr fields_;
-    std::set<std::string> reads_;
-    std::vector<NamedSeries> series_;
+    Json document_;  // with its parameters and roots
 };
 
 }  // namespace torvex

@@ -28,7 +28,8 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     if (account.pending.empty() && (!targets || targets->empty())) return;
     const auto open_of = account.prices(Mark::open);
     // Of the account and of the run that is on: most orders are for a share of it.
-    const double equity = account.equity(open_of), own = desk.equity_for(account.next_id, open_of);
+    const double equity = account.equity(open_of),
+                 own = account.run ? desk.equity_for(account.next_id, open_of) : equity;
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
         std::optional<Pending> order = account.pending.take(*symbol);
@@ -42,25 +43,26 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
         const double target =
             is_of_owners ? owners->units : desk.target_of(*order, held, open, desk.is_users(id) ? equity : own);
         const auto* sized = std::get_if<SizedOrder>(&*order);
-        queue.push_back(
-            {{*symbol, OrderKind::market, id, open, held, target}, sized ? sized->size : Size::units(target)});
-        queue.back().is_fitted |= is_of_owners;
+        const Execution execution{*symbol, OrderKind::market, id, open, held, target};
+        Due& due = queue.emplace_back(execution, sized ? sized->size : Size::units(target));
+        due.is_fitted |= is_of_owners;
+        due.order.keeps_held = is_of_owners;
     }
     sort_by_turn(queue);
     Exposure exposure(account, Mark::open);
     // The first half of an order that turns a position round only ends it, and so makes room before anything grows. An
     // order for units may be refused whole, and leaves what is held.
     const auto make_room = [&](const Due& due, double share) {
-        const auto& [symbol, kind, id, open, held, target] = due.order;
+        const auto& [symbol, kind, id, open, held, target, keeps_held] = due.order;
         const bool ends_first = held * target < 0.0 && due.is_fitted && is_price(open);
         if (queue.size() < 2 || !ends_first) return;
         const double whole = account.position(symbol);
         exposure.leave(share * open * (std::fabs(whole) - std::fabs(whole - held)));
     };
     for (const Due& due : queue) make_room(due, 1.0);
-    for (const Due& due : queue) {
+    for (Due& due : queue) {
         make_room(due, -1.0);
-        execute(desk, due.order, exposure, due.is_fitted, filled);
+        execute(desk, std::move(due.order), exposure, due.is_fitted, filled);
     }
 }
 
@@ -100,7 +102,7 @@ void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& p
         const double units = desk.units_of(size, order.id, order.held, order.price, equity);
         // It takes off what it guards at most.
         order.target = order.held - std::copysign(std::fmin(units, std::fabs(order.held)), order.held);
-        execute(desk, order, exposure, false, filled);
+        execute(desk, std::move(order), exposure, false, filled);
     }
 }
 
@@ -108,7 +110,7 @@ void fill_limits(Desk& desk, std::span<const Fed> fed, Exposure& exposure, std::
     Account& account = desk.account;
     if (account.limits.empty()) return;
     const auto target_of = [&](const Due& due) {
-        const auto& [symbol, kind, id, price, held, target] = due.order;
+        const auto& [symbol, kind, id, price, held, target, keeps_held] = due.order;
         const auto price_of = [&](const Symbol& other) {
             return other == symbol ? price : account.price(other);
         };
@@ -131,7 +133,7 @@ void fill_limits(Desk& desk, std::span<const Fed> fed, Exposure& exposure, std::
     sort_by_turn(queue);
     for (Due& due : queue) {
         due.order.target = target_of(due);  // those before it have left other means
-        execute(desk, due.order, exposure, due.size.is_share_of_account(), filled);
+        execute(desk, std::move(due.order), exposure, due.size.is_share_of_account(), filled);
     }
 }
 
@@ -224,19 +226,20 @@ void PaperWallet::add_worth_after(const BarsAhead& bars, std::vector<double>& wo
         const ProtectiveOrders* legs = account.protective.find(*held.symbol);
         if (!legs) continue;
         const std::span candles(held.candles + first, quiet);
-        const auto is_closed = [&, guarded = desk_.guarded(*held.symbol)](const Candle& bar) {
-            return fired(*legs, bar, guarded).has_value();
-        };
+        const Guarded guarded = desk_.guarded(*held.symbol);
+        const auto is_closed = [&](const Candle& bar) { return fired(*legs, bar, guarded).has_value(); };
         quiet = std::ranges::find_if(candles, is_closed) - candles.begin();
     }
     const double cash = desk_.funds_for(account.next_id);
     if (passing_.empty() && cash > 0.0) return void(worth.insert(worth.end(), quiet, cash));
-    for (std::size_t bar = first; bar < first + quiet; ++bar) {
-        const auto value = [bar](const Passing& held) { return held.units * held.candles[bar].close; };
+    const std::size_t told = worth.size();
+    worth.resize(told + quiet);
+    for (std::size_t bar = 0; bar < quiet; ++bar) {
+        const auto value = [&](const Passing& held) { return held.units * held.candles[first + bar].close; };
         const double equity = passing_.size() == 1 ? marked_sum(cash, value(passing_.front()))
                                                    : marked_sum(cash, passing_ | std::views::transform(value));
-        if (!(equity > 0.0)) return;
-        worth.push_back(equity);
+        if (!(equity > 0.0)) return worth.resize(told + bar);
+        worth[told + bar] = equity;
     }
 }
 
@@ -253,6 +256,11 @@ const HoldingCharges& PaperWallet::open_bar(std::span<const SymbolBar> bars) {
     store(bars);
     holding_costs_.charge(desk_, fed_, &charges_);
     return charges_;
+}
+
+Deal PaperWallet::deal_at_open(const Symbol& symbol, double units) const {
+    const Candle& bar = desk_.account.bars.find(symbol)->bar;
+    return Deal::of(desk_.costs_of(symbol), bar.open, units, OrderKind::market, bar);
 }
 
 std::vector<Fill> PaperWallet::fill_orders(const SymbolTable<OwnersTarget>& targets) {

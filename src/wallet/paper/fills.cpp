@@ -102,11 +102,9 @@ Fitted shrunk(const Desk& desk, const Execution& order, const OtherPositions& re
     return fitted;
 }
 
-// One or two steps are enough unless the order is so large for its bar that its own slippage decides.
-constexpr int kFittingSteps = 64;
-
 // Shrinks the order until the account can carry it with its costs, which depend on its size.
 Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& rest) {
+    const double kept = order.keeps_held && order.held * order.target > 0.0 ? order.held : 0.0;
     std::optional<WalletError> error;
     for (int step = 0; step < kFittingSteps && !order.only_shrinks(); ++step) {
         const Fitted next = shrunk(desk, order, rest);
@@ -116,12 +114,13 @@ Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& r
         error = next.error;
         if (has_settled) break;
     }
+    if (error && std::fabs(order.target) < std::fabs(kept)) order.target = kept;
     return {order.target, error};
 }
 
 }  // namespace
 
-std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& exposure, double requested,
+std::expected<bool, WalletError> fill_at(Desk& desk, Execution&& order, Exposure& exposure, double requested,
                                          std::vector<Fill>& filled) {
     // A remainder that counts as flat is traded too. Left behind, it would leave the books without a fill.
     if (is_flat(order.target, order.held)) order.target = 0.0;
@@ -144,7 +143,7 @@ std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& 
     return true;
 }
 
-void execute(Desk& desk, Execution order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled) {
+void execute(Desk& desk, Execution&& order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled) {
     const auto log_refusal = [&](WalletError error) {
         desk.log.add(Rejection{order.id, order.symbol, error, order.kind});
     };
@@ -159,7 +158,7 @@ void execute(Desk& desk, Execution order, Exposure& exposure, bool is_fitted, st
         shortfall = fitted.error;
     }
 
-    const auto has_traded = fill_at(desk, order, exposure, requested, filled);
+    const auto has_traded = fill_at(desk, std::move(order), exposure, requested, filled);
     if (!has_traded) return log_refusal(has_traded.error());
     if (!*has_traded && shortfall && !is_flat(requested - order.held)) log_refusal(*shortfall);
 }

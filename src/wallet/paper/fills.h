@@ -13,19 +13,20 @@ struct Execution {
     OrderKind kind;
     OrderId id;
     double price;
-    double held;    // by the order's owner
-    double target;  // for him
+    double held;              // by the order's owner
+    double target;            // for him
+    bool keeps_held = false;  // where there is no room for more, it takes nothing away
 
     bool only_shrinks() const { return torvex::only_shrinks(held, target); }
 };
 
 // Gives whether the order has traded, which it doesn't where the position is at its target already, or the reason
 // why it is refused. `requested` is the target that was asked for before the order was fitted to the account.
-std::expected<bool, WalletError> fill_at(Desk& desk, Execution order, Exposure& exposure, double requested,
+std::expected<bool, WalletError> fill_at(Desk& desk, Execution&& order, Exposure& exposure, double requested,
                                          std::vector<Fill>& filled);
 
 // Fills an order, and logs why where it can't. A fitted order shrinks to what the account can carry instead of
 // being refused.
-void execute(Desk& desk, Execution order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled);
+void execute(Desk& desk, Execution&& order, Exposure& exposure, bool is_fitted, std::vector<Fill>& filled);
 
 }  // namespace torvex

@@ -39,17 +39,15 @@ void HoldingCosts::observe(const Desk& desk, const Symbol& symbol, const Atom& a
 
 void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* told) {
     Account& account = desk.account;
-    const std::optional<double> year_fraction = elapsed(desk, account.last_bar_time);
     double charge = 0.0, users = 0.0;
     if (told) told->rates.clear(), told->interest = 0.0;
     if (!account.positions.empty() || account.run) {
-        const auto carry_of = [&](const Fed& symbol) {
-            return carry(desk, symbol, year_fraction, users, told);
-        };
+        const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, users, told); };
         charge = marked_sum(0.0, fed | std::views::transform(carry_of));
     }
-    if (year_fraction && account.funds < 0.0) {
-        const double interest = *year_fraction * desk.settings.margin_rate * -account.funds;
+    if (account.funds < 0.0) {
+        const std::optional<double> year_fraction = elapsed(desk, account.last_bar_time);
+        const double interest = year_fraction.value_or(0.0) * desk.settings.margin_rate * -account.funds;
         if (told) told->interest = interest;
         charge += interest;
     }
@@ -87,8 +85,7 @@ std::optional<double> HoldingCosts::rate_of(const Account& account, const Symbol
     return sample->rate + (earlier ? *earlier : 0.0);
 }
 
-double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users,
-                           HoldingCharges* told) {
+double HoldingCosts::carry(const Desk& desk, const Fed& fed, double& users, HoldingCharges* told) {
     const CarryModel& model = desk.costs_of(*fed.symbol).carry;
     if (std::holds_alternative<NoCarry>(model)) return 0.0;
     const double held = desk.account.position(*fed.symbol), own = desk.own(*fed.symbol);
@@ -100,11 +97,10 @@ double HoldingCosts::carry(const Desk& desk, const Fed& fed, std::optional<doubl
         coverage_.wanted += is_held;
         coverage_.seen += is_held && rate;
     }
-    if (const std::int64_t* since = find(desk.account.unpaid_since, *fed.symbol)) {
-        year_fraction = elapsed(desk, *since);
-    } else if (const std::uint64_t* bars = find(desk.account.unpaid_bars, *fed.symbol); bars && year_fraction) {
-        *year_fraction *= static_cast<double>(*bars + 1);
-    }
+    const std::int64_t* since = find(desk.account.unpaid_since, *fed.symbol);
+    const std::uint64_t* bars = find(desk.account.unpaid_bars, *fed.symbol);
+    std::optional<double> year_fraction = elapsed(desk, since ? *since : desk.account.last_bar_time);
+    if (!since && bars && year_fraction) *year_fraction *= static_cast<double>(*bars + 1);
     const auto charge_for = [&](double units) {
         const double charge = model.carry({year_fraction, rate, units, fed.quote->bar.open});
         return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good

@@ -20,8 +20,7 @@ public:
 
 private:
     // What holding a symbol costs the account. Adds what its user pays of it during a run.
-    double carry(const Desk& desk, const Fed& fed, std::optional<double> year_fraction, double& users,
-                 HoldingCharges* told);
+    double carry(const Desk& desk, const Fed& fed, double& users, HoldingCharges* told);
 
     // The part of a year since an earlier bar, as far as the times of bars tell it.
     std::optional<double> elapsed(const Desk& desk, std::optional<std::int64_t> since) const;

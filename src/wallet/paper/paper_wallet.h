@@ -39,6 +39,7 @@ public:
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;  // a symbol's last bar counts
     SteppedBars* stepped_bars() override { return this; }
     const HoldingCharges& open_bar(std::span<const SymbolBar> bars) override;
+    Deal deal_at_open(const Symbol& symbol, double units) const override;
     std::vector<Fill> fill_orders(const SymbolTable<OwnersTarget>& targets) override;
     std::vector<Fill> finish_bar(std::span<GuardedPart> parts) override;
     void add_worth_after(const BarsAhead& bars, std::vector<double>& worth) override;

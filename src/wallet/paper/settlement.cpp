@@ -12,9 +12,9 @@ void PaperWallet::settle(const Symbol& symbol, OrderId id, double target, std::v
     std::expected<bool, WalletError> outcome = std::unexpected(WalletError::no_price);
     if (account.bars.find(symbol)) {
         Exposure exposure(account, Mark::close);
-        const Execution order{symbol, OrderKind::market, id, account.closing_price(symbol), desk_.own(symbol),
-                              target};
-        outcome = fill_at(desk_, order, exposure, target, filled);
+        const double close = account.closing_price(symbol), held = desk_.own(symbol);
+        outcome =
+            fill_at(desk_, {symbol, OrderKind::market, id, close, held, target}, exposure, target, filled);
         if (!outcome) id = account.next_id.take();
     }
     if (!outcome) desk_.log.add(Rejection{id, symbol, outcome.error(), OrderKind::market});

@@ -67,7 +67,7 @@ Submission PaperWallet::set_position(const Units& target) {
     if (const auto error = unpriced(desk_.account, target.symbol))
         return refuse_order(id, target.symbol, *error);
     if (const auto error = insolvent(desk_, target)) return refuse_order(id, target.symbol, *error);
-    desk_.account.pending[target.symbol] = TargetOrder{target.units, id, {}};
+    desk_.account.pending[target.symbol].emplace<TargetOrder>(target.units, id);
     return id;
 }
 
@@ -79,7 +79,7 @@ Submission PaperWallet::set(const Symbol& symbol, Side side, Size size) {
         const Units target{symbol, toward(side, std::fabs(size.number))};
         if (const auto error = insolvent(desk_, target)) return refuse_order(id, symbol, *error);
     }
-    desk_.account.pending[symbol] = SizedOrder{side, size, id, {}};
+    desk_.account.pending[symbol].emplace<SizedOrder>(side, size, id);
     return id;
 }
 
@@ -94,7 +94,7 @@ Submission PaperWallet::protect(const Symbol& symbol, OrderKind kind, double tri
     if (!std::isfinite(trigger) || !std::isfinite(size.number)) {
         return refuse_order(id, symbol, WalletError::non_finite_quantity);
     }
-    desk_.account.protective[symbol].of(kind) = ProtectiveOrder{trigger, size, id, {}};
+    desk_.account.protective[symbol].of(kind).emplace(trigger, size, id);
     return id;
 }
 

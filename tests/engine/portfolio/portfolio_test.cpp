@@ -57,17 +57,17 @@ std::string children_of(Portfolio portfolio, std::span<const Snapshot> bars, dou
 }
 
 TEST(Portfolio, SharesOneOrderOutAndLetsTheChildrenTradeTheRest) {
-    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "010"},
-                                        {.name = "b", .enter_long = "010", .exit_long = "0010"},
-                                        {.name = "c", .enter_short = "0010", .size = 0.5}});
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "010", .size = 0.5},
+                                        {.name = "b", .enter_long = "010", .exit_long = "0010", .size = 0.5},
+                                        {.name = "c", .enter_short = "0010", .size = 0.25}});
     PaperWallet account(3000);
     account.set_costs_for(btc, {FixedCommission{3}, {}, {}, {}});
     const RunReport report = run(portfolio, bars_of(btc, {100, 100, 100, 100}), account);
-    EXPECT_EQ(told(report), "1: buy 10 BTC at 100, market 0; 3: sell 15 BTC at 100, market 1");
+    EXPECT_EQ(told(report), "1: buy 5 BTC at 100, market 0; 3: sell 7.5 BTC at 100, market 1");
     EXPECT_EQ(told(*report.attribution),
-              "1: a buys 10 BTC at 100 for 3; "
-              "2: a sells 10 BTC at 100, crossed; 2: b buys 10 BTC at 100, crossed; "
-              "3: b sells 10 BTC at 100 for 2; 3: c sells 5 BTC at 100 for 1");
+              "1: a buys 5 BTC at 100 for 3; "
+              "2: a sells 5 BTC at 100, crossed; 2: b buys 5 BTC at 100, crossed; "
+              "3: b sells 5 BTC at 100 for 2; 3: c sells 2.5 BTC at 100 for 1");
 }
 
 // A share of the account is worth other units at the open, and so is the part of each who asked for one.
@@ -213,7 +213,7 @@ TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
          "4: a sells 10 BTC at 200"},
         {"a turn stays one",
          {.name = "a", .enter_long = "10", .enter_short = "00010"},
-         "4: a sells 20 BTC at 200"},
+         "4: a sells 17.5 BTC at 200"},
         {"the smaller size wins",
          {.name = "a", .enter_long = "10", .resize = "00010"},
          "4: a sells 2.5 BTC at 200"},
@@ -341,13 +341,14 @@ TEST(Portfolio, ReportsWhatItsChildrenWereRefused) {
 TEST(Portfolio, TellsWhoGetsNothingOfAFill) {
     Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
                                         {.name = "b", .enter_short = "0010"},
-                                        {.name = "c", .enter_short = "10", .symbol = eth}});
+                                        {.name = "c", .enter_short = "10", .symbol = eth}},
+                                       {.weights = {1, 1, 2}});
     std::vector<Snapshot> bars;
-    for (const double price : {50, 50, 100, 100}) bars.push_back(quotes({{btc, 100}, {eth, price}}));
+    for (const double price : {50, 50, 80, 80}) bars.push_back(quotes({{btc, 100}, {eth, price}}));
     PaperWallet account(3000);
     const RunReport report = run(portfolio, bars, account);
     EXPECT_EQ(told(*report.attribution),
-              "1: c sells 20 ETH at 50; 1: a buys 5 BTC at 100; 3: a sells 5 BTC at 100");
+              "1: c sells 30 ETH at 50; 1: a buys 3.75 BTC at 100; 3: a sells 3.75 BTC at 100");
     ASSERT_EQ(report.rejections.size(), 1u);
     EXPECT_EQ(report.rejections[0].bar, 3u);
     EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
@@ -389,7 +390,8 @@ TEST(Portfolio, KeepsTheSidesOfItsChildrenWhereTheAccountIsCut) {
     EXPECT_EQ(told(portfolio.take_attribution()), "0: up buys 5 BTC at 100; 0: down sells 10 BTC at 100");
 }
 
-// An order must neither trade what siblings hold, nor be refused again and again for want of its costs.
+// An order must neither trade what siblings hold, nor be refused again and again for want of its costs. Nobody pays those
+// out of what is his siblings'.
 TEST(Portfolio, BuysBesideWhatSiblingsHold) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100, 150});
     const Child holds{.name = "a", .enter_long = "10"};
@@ -399,10 +401,10 @@ TEST(Portfolio, BuysBesideWhatSiblingsHold) {
         account.set_costs_for(btc, {PercentageCommission{0.001}, {}, {}, {}});
         return told(*run(portfolio, bars, account).attribution);
     };
-    const std::string held = "1: a buys 10 BTC at 100 for 1; ";
+    const std::string held = "1: a buys 9.99 BTC at 100 for 0.999; ";
     EXPECT_EQ(told_of({.name = "b", .enter_long = "0010", .size = 0.1}),
               held + "3: b buys 0.666667 BTC at 150 for 0.1");
-    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.653333 BTC at 150 for 0.998");
+    EXPECT_EQ(told_of({.name = "b", .enter_long = "0010"}), held + "3: b buys 6.66 BTC at 150 for 0.999");
 }
 
 // There is hardly any room left, and the price trebles before the order fills: the account's share of it would be fewer
@@ -415,6 +417,26 @@ TEST(Portfolio, MakesNoSellerOfABuyer) {
                                      quotes({{btc, 300}, {eth, 100}})};
     EXPECT_EQ(children_of(portfolio, bars, 3000),
               "1: a buys 10 BTC at 100; 1: c buys 10 ETH at 100; 2: b buys 2 BTC at 300");
+}
+
+// It costs its siblings no more, and trades again with what they give it.
+TEST(Portfolio, ClosesAChildThatHasNothingLeft) {
+    const Portfolio portfolio =
+        portfolio_of({{.name = "a"}, {.name = "b", .enter_short = "1"}}, {.rebalance = signal("000010")});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 250, 250, 250, 250}), 2000),
+              "1: b sells 10 BTC at 100; 3: b buys 10 BTC at 250; 5: b sells 1 BTC at 250");
+}
+
+// A sibling that loses holds more than the account can carry. That is no reason to sell from whoever asks for a little more.
+TEST(Portfolio, KeepsWhatAChildHoldsWhereThereIsNoRoomForMore) {
+    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .size = 0.5, .resize = "0010"},
+                                        {.name = "b", .enter_short = "10", .symbol = eth}});
+    const Snapshot before = quotes({{btc, 100}, {eth, 100}}), after = quotes({{btc, 80}, {eth, 160}});
+    PaperWallet account(2000);
+    const RunReport report = run(portfolio, std::vector{before, before, after, after}, account);
+    EXPECT_EQ(told(report), "1: sell 10 ETH at 100, market 1; 1: buy 5 BTC at 100, market 0");
+    ASSERT_EQ(report.rejections.size(), 1u);
+    EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
 }
 
 TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
@@ -565,6 +587,10 @@ TEST(Portfolio, ReadsOlderStates) {
     EXPECT_EQ(resumed("[0,2,5],[1,1,6]", 3), "0: a buys 2 BTC at 100; 0: b buys 1 BTC at 100");
     EXPECT_EQ(resumed("[0,2,5],[1,-2,6]", 0),
               "0: a buys 2 BTC at 100, crossed; 0: b sells 2 BTC at 100, crossed");
+
+    Portfolio rebalanced = portfolio_of({{.name = "a"}, {.name = "b"}});
+    ASSERT_TRUE(rebalanced.load_state(*parse_json(R"({"inner":{"dues":[0,0],"owing":[-5,5]}})")));
+    EXPECT_EQ(rebalanced.save_state()["inner"]["dues"].write(), "[-5.0,5.0]");
 }
 
 TEST(Portfolio, BeginsAnewAfterAReset) {
