@@ -1,5 +1,5 @@
-// A leaf that gives its input: the root of chains over plain numbers, and the bar of chains over bars. A row without any
-// price is no bar of theirs.
+// A leaf that gives its input: the root of chains over plain numbers, and the bar of chains over bars. To those a row
+// without any price is no bar.
 #pragma once
 
 #include "runtime/chain.h"
