@@ -172,6 +172,7 @@ void Book::reckon(bool is_bar) {
 }
 
 void Book::mark_equity(double equity) {
+    if (!is_read) return;
     const double before = std::exchange(equity_, equity);
     worth_.reset();
     if (equity > equity_peak_) equity_peak_ = equity;
