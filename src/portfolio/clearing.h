@@ -76,6 +76,9 @@ struct Clearing {
     // anything that fills within the bar, although the price is known only when the bar is taken in.
     double position(std::size_t row, const Symbol& symbol) const;
 
+    // Whether nothing waits or is guarded, so that bars only move prices until a child asks for something.
+    bool is_at_rest() const;
+
     // What the children have asked for of a symbol that has had no bar since.
     const Flow* standing(const Symbol& symbol) const;
 

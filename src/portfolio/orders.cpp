@@ -165,6 +165,12 @@ double Clearing::equity(const Prices& prices) const {
     return equity;
 }
 
+bool Clearing::is_at_rest() const {
+    const auto is_empty = [](const SymbolTable<ExitLevels>& levels) { return levels.empty(); };
+    return waiting.empty() && crossed.empty() && resting.empty() && unclaimed.positions.empty() &&
+           std::ranges::all_of(triggers, is_empty);
+}
+
 std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     has_begun = true;
     const Outbox* outbox = account.outbox();

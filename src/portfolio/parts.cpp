@@ -21,6 +21,9 @@ void Shares::each_rule(const TellRule& tell) const {
     for (const Source& share : *this) tell({.shape = share->shape(), .readiness = share->readiness()});
 }
 
+void Children::keep_only_what_is_read() {
+    for (PortfolioChild& child : *this) child.strategy->keep_only_what_is_read();
+}
 void Children::join_run(RunCells& cells) {
     for (PortfolioChild& child : *this) child.strategy->join_run(cells);
 }

@@ -20,6 +20,7 @@ struct PortfolioChild {
 
 struct Children : std::vector<PortfolioChild> {
     void each_rule(const TellRule& tell) const;
+    void keep_only_what_is_read();
     void join_run(RunCells& cells);
     void clear();
     Json save() const;

@@ -71,6 +71,28 @@ bool Portfolio::is_ready() const {
     return patience_.is_over() && std::ranges::all_of(children_, is_ready);
 }
 
+std::size_t Portfolio::quiet_bars() const {
+    if (!has_begun_ || !has_gate_bar_ || !clearing_.is_at_rest()) return 0;
+    std::size_t quiet = rebalance_.bars_until_one_holds(kSlice);
+    for (const auto& [name, child, has_bar] : children_) {
+        if (!has_bar) continue;  // nor have the bars that are known behind this one
+        if (!child->is_ready() || child->guards()) return 0;
+        quiet = std::min(quiet, child->quiet_bars());
+    }
+    return quiet;
+}
+
+bool Portfolio::pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) {
+    is_any_ruined_ = false;
+    for (BarsAhead left = quiet; !left.empty() && !is_any_ruined_; left = left.next()) {
+        const std::size_t before = worth.size();
+        account.add_worth_after(left.first(1), worth);
+        if (worth.size() == before) return false;
+        update(left);
+    }
+    return true;
+}
+
 void Portfolio::trade(Wallet& account) {
     has_begun_ = true;
     for (std::size_t row = 0; row < children_.size(); ++row) {

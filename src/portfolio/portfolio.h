@@ -28,6 +28,9 @@ public:
     bool is_bar_of_rules() const override { return has_gate_bar_; }
     void trade(Wallet& account) override;
     bool is_ready() const override;
+    std::size_t quiet_bars() const override;
+    bool guards() const override { return true; }  // its children, against the ruin of one
+    bool pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) override;
     bool trades(const Symbol& symbol) const override;
     void on_fill(const Fill& fill) override;
 

@@ -50,6 +50,7 @@ std::vector<double> pay(std::span<Ledger> ledgers, std::span<double> dues) {
         moved.push_back(dues[row] > 0.0 ? given * (dues[row] / lacking) : -gift(row));
         ledgers[row].cash += moved[row];
         dues[row] -= moved[row];
+        if (is_flat(dues[row], moved[row])) dues[row] = 0.0;  // nobody makes positions smaller for a rounding
     }
     return moved;
 }

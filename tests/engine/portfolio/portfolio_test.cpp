@@ -241,6 +241,16 @@ TEST(Portfolio, BringsTheCapitalOfChildrenThatResizeToTheWeights) {
     EXPECT_EQ(last(report.attribution->moved), (std::vector{500.0, -500.0}));
 }
 
+// Though the shares leave a rounding of what it is due.
+TEST(Portfolio, LetsAChildInvestWhatARebalanceGivesIt) {
+    const Portfolio portfolio = portfolio_of(
+        {{.name = "a", .enter_long = "10", .size = 0.5, .resize = "0010"}, {.name = "b"}, {.name = "c"}},
+        {.shares = {{constant_source(6), constant_source(1), constant_source(2)}},
+         .rebalance = signal("0010")});
+    EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 100, 100}), 3000),
+              "1: a buys 5 BTC at 100; 3: a buys 5 BTC at 100");
+}
+
 // Whoever trades day by day has a report for each, and perhaps closes something in between.
 TEST(Portfolio, TellsOfAllThatIsMovedInOneReportOrTheNext) {
     const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 200, 200});
