@@ -8,7 +8,6 @@
 #include "strategies/book.h"
 #include "strategies/patience.h"
 #include "strategies/strategy_of.h"
-#include "wallet/passing.h"
 
 namespace torvex {
 
@@ -33,12 +32,6 @@ public:
     bool pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) override;
     bool trades(const Symbol& symbol) const override;
     void on_fill(const Fill& fill) override;
-
-    // --- quiet_bars.cpp ---
-    std::size_t quiet_bars() const override;
-    bool guards() const override { return true; }  // a child may be ruined on any bar
-    bool pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) override;
-
     void on_reject(const Rejection& rejection) override;
     std::vector<Units> owned_positions() const override;
     void reset() override;
@@ -76,7 +69,6 @@ private:
     void move_capital();
     void deliver(const std::vector<FillShare>& orders, bool crossed);
     void deliver_rejections();
-    std::size_t note_equity(const BarsAhead& quiet);
 
     Children children_;
     std::vector<double> weights_;
@@ -92,7 +84,6 @@ private:
     Attribution attribution_;
     std::vector<double> moved_;          // to each child since the last report, as far as this one tells
     std::vector<Rejection> rejections_;  // of the children, for the report
-    std::vector<Passing> passing_;       // what a child holds
 };
 
 }  // namespace torvex

@@ -235,7 +235,9 @@ void PaperWallet::add_worth_after(const BarsAhead& bars, std::vector<double>& wo
     const std::size_t told = worth.size();
     worth.resize(told + quiet);
     for (std::size_t bar = 0; bar < quiet; ++bar) {
-        const double equity = worth_after(first + bar, cash, passing_);
+        const auto value = [&](const Passing& held) { return held.units * held.candles[first + bar].close; };
+        const double equity = passing_.size() == 1 ? marked_sum(cash, value(passing_.front()))
+                                                   : marked_sum(cash, passing_ | std::views::transform(value));
         if (!(equity > 0.0)) return worth.resize(told + bar);
         worth[told + bar] = equity;
     }

@@ -9,7 +9,6 @@
 
 #include "wallet/paper/desk.h"
 #include "wallet/paper/holding_costs.h"
-#include "wallet/passing.h"
 #include "wallet/wallet.h"
 
 namespace torvex {
@@ -95,8 +94,15 @@ private:
     std::vector<Fed> fed_;    // the bar being fed, each symbol once
     HoldingCharges charges_;  // of the last bar that came in steps
 
+    // What is held while bars pass by that do nothing but move prices, with its candles from the first of them on. Since
+    // a bar was fed none has.
+    struct Passing {
+        const Symbol* symbol;
+        double units;
+        const Candle* candles;
+    };
     std::vector<Passing> passing_;
-    const Snapshot* passing_from_ = nullptr;  // the first bar that did, or none since one was fed
+    const Snapshot* passing_from_ = nullptr;
 };
 
 }  // namespace torvex
