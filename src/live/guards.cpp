@@ -127,6 +127,18 @@ void LiveWallet::drop_left_parts() {
                   [&](const OwnedPart& part) { return part.is_leaving && !state().wishes.find(part.symbol); });
 }
 
+// Who waits for an order comes last among the parts, and has what it came to: more or less than was asked for.
+void LiveWallet::size_last_part(const Symbol& symbol) {
+    double rest = flow_->own(symbol);
+    OwnedPart* last = nullptr;
+    for (OwnedPart& part : state().run->parts) {
+        if (part.symbol != symbol || part.is_leaving) continue;
+        if (last) rest -= last->units;
+        last = &part;
+    }
+    if (last && last->units * rest > 0.0) last->units = rest;
+}
+
 // --- what runs have left ----------------------------------------------------------------------------------
 
 // By hand a stop is for all that there is. Units are taken from what is the user's first.

@@ -110,11 +110,10 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
     if (flow.venue().traits().is_spot) {
         // Coins can leave an account without a trade.
         free = std::clamp(flow.held(symbol) - flow.missing(symbol), 0.0, free);
-        for (const LiveOrder& order : flow.state.orders) {
-            const bool sells =
-                order.symbol == symbol && order.kind == OrderKind::limit && order.side == Side::sell;
-            if (sells && flow.is_own(order)) free = std::fmax(free - order.left(), 0.0);
-        }
+    }
+    for (const LiveOrder& order : flow.state.orders) {  // what limits are to close
+        const bool is_limit = order.symbol == symbol && order.kind == OrderKind::limit && flow.is_own(order);
+        if (is_limit && rests_once(flow, symbol)) take(free, -toward(order.side, order.left()));
     }
     // Children can hold against each other. Then the account has less than one of them, who closes all that he has.
     const double way = free < -kFlat ? -1.0 : 1.0;  // a rounding is no side
@@ -209,9 +208,7 @@ std::set<std::string> drop_served(OrderFlow& flow, const Symbol& symbol, std::ve
 // Whether all that the account has of a symbol is a single strategy's. Then no order that only reduces it can trade what is
 // somebody else's.
 bool is_all_of_one(const OrderFlow& flow, const Symbol& symbol) {
-    const double held = flow.held(symbol);
-    return flow.state.run && !flow.venue().traits().is_spot && is_flat(held - flow.own(symbol), held) &&
-           !has_parts(flow, symbol);
+    return flow.state.run && !rests_once(flow, symbol) && !has_parts(flow, symbol);
 }
 
 Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
@@ -292,6 +289,11 @@ bool is_near(double left, double right) {
     return std::fabs(left - right) <= kFlat * std::fmax(1.0, std::fabs(left));
 }
 
+bool rests_once(const OrderFlow& flow, const Symbol& symbol) {
+    const double held = flow.held(symbol);
+    return flow.venue().traits().is_spot || !is_flat(held - flow.own(symbol), held);
+}
+
 bool withdraw_all(OrderFlow& flow, const Symbol& symbol,
                   const std::function<bool(const LiveOrder&)>& is_to_go) {
     std::vector<std::string> ids;
@@ -305,6 +307,7 @@ bool withdraw_all(OrderFlow& flow, const Symbol& symbol,
 
 bool keep_guarded(OrderFlow& flow, const Symbol& symbol) {
     const Answer<void> kept = fit_legs(flow, symbol);
+    for (LiveOrder& order : flow.state.orders) order.is_found &= order.symbol != symbol;
     if (!kept) flow.log.add(kept.error());
     return kept.has_value();
 }
@@ -316,6 +319,11 @@ void keep_all_guarded(OrderFlow& flow) {
     for (const OwnedPart& part : parts(flow)) symbols.insert(part.symbol);
     for (const LiveOrder& order : flow.state.orders) {
         if (order.is_leg() && flow.is_own(order)) symbols.insert(order.symbol);
+    }
+    // A dead process knew more than the state that was saved before. What it has placed for a run stays until the strategy
+    // has spoken.
+    for (const LiveOrder& order : flow.state.orders) {
+        if (flow.state.run && order.is_found && order.is_leg() && !order.is_over) symbols.erase(order.symbol);
     }
     for (const Symbol& symbol : symbols) keep_guarded(flow, symbol);
 }

@@ -11,6 +11,10 @@ namespace torvex {
 bool keep_guarded(OrderFlow& flow, const Symbol& symbol);
 void keep_all_guarded(OrderFlow& flow);
 
+// Whether a unit can rest in one order alone: coins are held by it, and beside what is somebody else's a second order
+// would trade that. Otherwise both only reduce the position.
+bool rests_once(const OrderFlow& flow, const Symbol& symbol);
+
 // Takes own orders of a symbol back, and tells whether nothing of them can trade any more.
 bool withdraw_all(OrderFlow& flow, const Symbol& symbol, const std::function<bool(const LiveOrder&)>& is_to_go);
 

@@ -37,8 +37,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
                is_flat(order.left() - units, units);
     });
     if (same != state().orders.end()) return same->id;
-    // On spot, the coins that a stop holds can't be sold by a limit as well.
-    const bool frees = traits_.is_spot && direction == Side::sell;
+    const bool closes = toward(direction, held) < 0.0, frees = closes && rests_once(*flow_, symbol);
     if (!withdraw_all(*flow_, symbol,
                       [&](const LiveOrder& order) { return is_limit(order) || (frees && order.is_leg()); })) {
         return fail(decode_error(fill("the resting orders of {} can't be taken back", symbol.str())).error());
@@ -50,6 +49,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
                                                     .units = units,
                                                     .asked = units,
                                                     .price = price,
+                                                    .reduces = !traits_.is_spot && only_shrinks(held, target),
                                                     .is_of_run = state().run.has_value(),
                                                     .id = id})
                                     : decode_error("an order that it replaces has traded meanwhile");

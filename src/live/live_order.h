@@ -65,6 +65,7 @@ struct LiveOrder {
     bool is_known = false;    // whether the venue has said that it has it
     bool is_missing = false;  // and then that it hasn't
     bool is_over = false;     // whether nothing of it trades any more
+    bool is_found = false;    // whether it is of a dead process, and newer than the saved state
     Traded traded{};
     Traded told{};  // the part of it that has become fills
 

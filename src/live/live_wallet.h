@@ -123,6 +123,7 @@ private:
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
     void drop_left_parts();
+    void size_last_part(const Symbol& symbol);
     void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
 
     VenueTraits traits_;

@@ -81,13 +81,14 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next. So does a limit
     // that sells more than will be left.
     double held = flow_->own(symbol);
+    const double kept = target * held > 0.0 ? std::fabs(target) : 0.0;
     const auto is_in_the_way = [&](const LiveOrder& order) {
         // The children that stay go on being guarded, but for what the order itself closes.
         const OwnedPart* part = state().run && order.is_leg() ? flow_->part_of(order) : nullptr;
         if (part && !part->is_leaving && order.id != claim.id && order.left() <= std::fabs(part->units))
             return false;
-        const bool holds_coins = traits_.is_spot && order.kind == OrderKind::limit && order.side == Side::sell;
-        return order.is_leg() || (holds_coins && order.left() - target > kFlat);
+        const bool closes = order.kind == OrderKind::limit && toward(order.side, held) < 0.0;
+        return order.is_leg() || (closes && order.left() - kept > kFlat);
     };
     const bool sells = std::fabs(target) < std::fabs(held) || target * held < 0.0;
     if (sells && !withdraw_all(*flow_, symbol, is_in_the_way))
@@ -134,6 +135,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
         is_refused = units > 0.0 || is_flat(held);  // else there is a part of a lot too much or too little
     }
 
+    if (state().run && !exceeds_target(symbol)) size_last_part(symbol);
     // Earlier guards were for a position that is gone, or that is not to be guarded any more.
     const double left = flow_->own(symbol);
     const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0),

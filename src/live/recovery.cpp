@@ -152,7 +152,7 @@ Answer<void> OrderFlow::recover() {
                 part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
         }
         order.asked = order.units;
-        order.is_known = true;
+        order.is_known = order.is_found = true;
         order.is_of_run = state.run.has_value();
         state.last_stamp = std::max(state.last_stamp, sent_at(order));
         state.own_ids.by_id[order.venue_id] = venue_->now();

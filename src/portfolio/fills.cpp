@@ -226,15 +226,21 @@ bool is_reached(const Clearing& clearing, std::size_t row, const Symbol& symbol)
            (levels->take_profit && way * (price - *levels->take_profit) >= 0.0);
 }
 
-// An order that closes parts of the position, though nobody remembers whose: a process has died since it was placed. Either
-// it has closed all that one of them had, or the price has reached the triggers one after another.
+// A fill that has closed all that one of the children had. Nobody remembers whose order it was: a process has died since.
+Moves close_one(Clearing& clearing, const Fill& fill) {
+    for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
+        const double own = clearing.position(row, fill.symbol), held = toward(fill.side, -own);
+        if (std::fabs(held - fill.units) <= kLot * held) return {{row, -own, clearing.next_id.take()}};
+    }
+    return {};
+}
+
+// Where it has closed something else, the price has reached the triggers one after another.
 Moves reached_by(Clearing& clearing, const Fill& fill) {
     std::vector<std::pair<double, Flow::Move>> reached;
     for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
         const ExitLevels* levels = clearing.triggers[row].find(fill.symbol);
         const double held = toward(fill.side, -clearing.position(row, fill.symbol));
-        if (std::fabs(held - fill.units) <= kLot * held)
-            return {{row, -clearing.position(row, fill.symbol), clearing.next_id.take()}};
         if (!levels || !levels->of(fill.kind) || !(held > 0.0)) continue;
         const bool is_fallen_to = (fill.side == Side::sell) == (fill.kind == OrderKind::stop);
         const double level = *levels->of(fill.kind);
@@ -376,9 +382,12 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     } else if (GuardedPart* part = part_of(resting, fill.id)) {
         parts.push_back({part->owner, closed(*part, position(part->owner, symbol), fill), next_id.take()});
     } else if (fill.kind == OrderKind::stop || fill.kind == OrderKind::take_profit) {
-        parts = reached_by(*this, fill);
+        parts = close_one(*this, fill);
+        if (parts.empty()) parts = reached_by(*this, fill);
     } else if (!has_begun && fill.kind == OrderKind::market) {
-        parts.push_back({kNobody, fill.signed_units(), {}});  // until somebody asks for it again
+        parts = close_one(*this, fill);
+        if (parts.empty())
+            parts.push_back({kNobody, fill.signed_units(), {}});  // until somebody asks for it again
     } else if (is_flat(position(symbol) + fill.signed_units())) {
         parts = close_all(*this, fill);
     }

@@ -689,6 +689,35 @@ TEST_P(LiveWallets, SellWhatALimitWasToSell) {
     EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
 }
 
+// The price can get to both before anybody looks. By hand, all that is there is the user's.
+TEST_P(LiveWallets, SellNothingTwiceWhereALimitRestsBesideAStop) {
+    struct Case {
+        double users, kept, first;
+    };
+    for (const auto& [users, kept, first] :
+         {Case{0, 0, 80}, {0, 0, 120}, {0, 1, 80}, {3, 0, 80}, {3, 0, 120}, {3, 1, 80}, {3, 1, 120}}) {
+        for (const bool is_run : {true, false}) {
+            SCOPED_TRACE(fill("{} {} {} {}", users, kept, first, is_run));
+            Marketplace market(GetParam());
+            market.exchange.parts = 0;
+            market.exchange.trade_as_user(coin, users);
+            LiveWallet wallet = market.open();
+            wallet.begin_run({});
+            wallet.advance(market.bars());
+            wallet.set_position({coin, 2});
+            wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+            if (!is_run) wallet.end_run();
+            EXPECT_TRUE(wallet.set_limit(coin, Side::buy, Size::units(kept), 110));
+            for (const double price : {first, 200 - first}) {
+                market.exchange.prices[coin] = price;
+                market.exchange.trade_on();
+            }
+            EXPECT_GE(market.exchange.positions[coin], is_run ? users : 0);
+            EXPECT_LT(market.exchange.positions[coin], users + 2);
+        }
+    }
+}
+
 TEST_P(LiveWallets, CancelWhateverRests) {
     feed(100);
     wallet.set_position({coin, 2});
@@ -886,6 +915,44 @@ TEST_P(LiveWallets, GuardNothingThatDeadProcessesHaveSold) {
         EXPECT_GE(exchange.positions[coin], 3 - 1e-9);
     }
     EXPECT_EQ(resting(), "sell 3 stop at 80");
+}
+
+// The state of the next one is older than they are: it knows the part as it was asked for, and no stop.
+TEST_P(LiveWallets, LeaveTheStopsOfADeadProcessAloneUntilAStrategySpeaks) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    GuardedPart part{coin, 0, 1.5};
+    wallet.guard_parts({&part, 1});
+    const Json state = wallet.snapshot_state();
+    part = {coin, 0, 2, {.stop = 90}};
+    wallet.guard_parts({&part, 1});
+
+    const std::size_t before = sent();
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    part.order.reset();
+    wallet.guard_parts({&part, 1});
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    EXPECT_EQ(sent(), before);
+}
+
+// What a part comes to was worked out by the last close, and its order is sized by the price of now.
+TEST_P(LiveWallets, GuardAllThatTheOrderOfAPartHasBrought) {
+    wallet.begin_run({});
+    feed(100);
+    exchange.prices[coin] = 95;
+    GuardedPart part{coin, 0, 100, {.stop = 90}};
+    wallet.gather_orders({});
+    EXPECT_TRUE(wallet.set(coin, Side::buy, Size::value_fraction(0.1)));
+    wallet.guard_parts({&part, 1});
+    wallet.send_orders();
+    EXPECT_GT(exchange.positions[coin], 105);
+    EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 1e6) / 1e6));
 }
 
 TEST_P(LiveWallets, GuardAfterARunNoMoreThanItHasLeft) {

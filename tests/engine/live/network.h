@@ -32,7 +32,8 @@ public:
     void pass(std::int64_t milliseconds) {
         const std::int64_t until = exchange_.now + milliseconds;
         while (exchange_.now < until) {
-            exchange_.now = std::min(until, exchange_.now + 250);
+            const bool is_idle = delayed_.empty() && faults == 0;
+            exchange_.now = is_idle ? until : std::min(until, exchange_.now + 250);
             deliver();
             if (faults > 0 && exchange_.chance(0.2)) exchange_.happen();
         }

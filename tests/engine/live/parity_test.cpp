@@ -206,6 +206,59 @@ TEST_P(Parity, OfTheStopsOfAPortfolio) {
     EXPECT_NEAR(account.position(symbol).units, 5, 0.1);
 }
 
+// The market was beyond them for a moment. The first must not leave once more, with what the second then buys.
+TEST_P(Parity, OfStopsThatADeadProcessHasCarriedOut) {
+    bool dies = false;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) {
+        if (dies && exchange.positions.begin()->second < 1) throw Killed();
+        return GetParam().server(exchange, request);
+    };
+    Marketplace market(venue);
+    market.exchange.parts = 0;
+    const Symbol symbol = market.symbol(0);
+    const auto build = [&] {
+        Children children;
+        for (const bool is_first : {true, false}) {
+            SingleAssetRules rules;
+            rules.longs().enter = signal(is_first ? "0100" : "1010");
+            rules.longs().stop = is_first ? source({95}) : source({50, 50, 95, 50});
+            rules.sizing = source({is_first ? 0.01 : 0.02});
+            children.emplace_back(is_first ? "first" : "second",
+                                  std::make_unique<SingleAsset>(symbol, rules, Joint(Book(50'000))));
+        }
+        return Portfolio(Joint(Book(100'000)), std::move(children), {});
+    };
+    Json state, account_state;
+    const auto go_on = [&](double close, double price) {
+        Portfolio portfolio = build();
+        LiveWallet account = market.open();
+        if (!account_state.is_null()) {
+            ASSERT_TRUE(portfolio.load_state(state));
+            ASSERT_TRUE(account.restore_state(account_state));
+        }
+        account.begin_run(portfolio.owned_positions());
+        market.exchange.prices[symbol] = price;
+        market.exchange.trade_on();
+        market.network.pass(60'000);
+        const Snapshot bar = quotes({{symbol, {close, close, close, close, 1}}});
+        run(portfolio, {&bar, 1}, account);
+        state = portfolio.save_state();
+        account_state = account.snapshot_state();
+    };
+    go_on(100, 100);
+    go_on(100, 100);
+    EXPECT_NEAR(market.exchange.positions[symbol], 15, 0.1);
+    dies = true;
+    EXPECT_THROW(go_on(96, 94), Killed);
+    dies = false;
+    EXPECT_NEAR(market.exchange.positions[symbol], 0, 0.1);
+    go_on(96, 96);
+    market.exchange.prices[symbol] = 94;
+    market.exchange.trade_on();
+    EXPECT_NEAR(market.exchange.positions[symbol], 10, 0.5);
+}
+
 // A rule that holds on one bar doesn't come again. So the account remembers who wants to be out, and forgets an entry that
 // would have been left again. Who only takes bars in sends nothing.
 TEST_P(Parity, OfBarsThatWereMissed) {
