@@ -130,7 +130,8 @@ const ClassRow& class_row<PortfolioBuilder>() {
             "signals and sizes of every one are stable. What they want of one symbol goes to the account as one order, and\n"
             "what one of them sells while another buys changes hands between them, at the next open and free of commission.\n"
             "Their stops and take-profits fill as they would alone. A real account has room for one of each on a symbol: the one\n"
-            "that the price reaches first, and none for a position that others outweigh on the other side.\n\n"
+            "that the price reaches first, and none for a position that others outweigh on the other side. What a strategy holds\n"
+            "that has lost all its capital is closed, and it trades again once a rebalance gives it some.\n\n"
             "A portfolio never changes: each method gives a new one, and every run begins anew.",
         .constructor = constructor<"", make>(),
         .methods = with_resumable_runs<resumable<Builder>>(
@@ -145,9 +146,9 @@ const ClassRow& class_row<PortfolioBuilder>() {
                  "Bring the capital back to the weights on the bars where `signal` is true, such as `every(20)` or\n"
                  "`monthly()`. Otherwise each strategy keeps what it earns.\n\n"
                  "What a strategy is given stays cash until its next entry, or until it resizes by a `rebalance_on` of its own:\n"
-                 "`buy_and_hold(\"BTC\")` never does, and `buy_and_hold(\"BTC\").rebalance_on(every(5))` within five bars. On the\n"
-                 "portfolio's own bars the strategies resize first, and the capital moves then: with the same `signal` they trade\n"
-                 "it a period late. Fixed shares, such as 60 % and 40 %, are a `MultiAssetStrategy`; see its `rebalance_on`."),
+                 "`buy_and_hold(\"BTC\")` never does, and `buy_and_hold(\"BTC\").rebalance_on(every(5))` within five bars. With the\n"
+                 "same `signal` as the portfolio they invest at once what others give in cash, and a period late what others have\n"
+                 "to sell for first. Fixed shares, such as 60 % and 40 %, are a `MultiAssetStrategy`; see its `rebalance_on`."),
              method<"rebalance_policy", "policy", rebalance_policy>(
                  "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
                  "same share off each, \"largest_first\" closes the largest first."),
