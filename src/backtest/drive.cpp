@@ -49,7 +49,9 @@ public:
                 guards ? strategy_.pass_guarded(left, account_, report_.equity_curve) : pass(left);
             const std::size_t now = bar_number() - first;
             passed += now;
-            if (passed > 0 && (now == 0 || now == left.size())) catch_up(bars[passed]);
+            // In between a strategy only guards what it holds, but owners may trade.
+            const bool needs_prices = now == 0 || now == left.size() || (owners_ && is_to_trade);
+            if (passed > 0 && needs_prices) catch_up(bars[passed]);
             if (now == 0) break;
             if (is_to_trade) let_trade_on_last();
             left = left.from(now);

@@ -76,7 +76,8 @@ struct Clearing {
     // anything that fills within the bar, although the price is known only when the bar is taken in.
     double position(std::size_t row, const Symbol& symbol) const;
 
-    // Whether nothing waits or is guarded, so that bars only move prices until a child asks for something.
+    // Whether bars only move prices until a child asks for something: nothing waits or is guarded. What the children hold
+    // against each other may cost them something, of which the account knows nothing.
     bool is_at_rest() const;
 
     // What the children have asked for of a symbol that has had no bar since.

@@ -167,8 +167,10 @@ double Clearing::equity(const Prices& prices) const {
 
 bool Clearing::is_at_rest() const {
     const auto is_empty = [](const SymbolTable<ExitLevels>& levels) { return levels.empty(); };
+    const auto is_held = [&](const auto& own) { return !is_flat(position(own.first)); };
+    const auto are_held = [&](const Ledger& ledger) { return std::ranges::all_of(ledger.positions, is_held); };
     return waiting.empty() && crossed.empty() && resting.empty() && unclaimed.positions.empty() &&
-           std::ranges::all_of(triggers, is_empty);
+           std::ranges::all_of(triggers, is_empty) && std::ranges::all_of(ledgers, are_held);
 }
 
 std::vector<FillShare> Clearing::submit_orders(Wallet& account) {

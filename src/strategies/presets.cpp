@@ -16,7 +16,15 @@ Status check(std::initializer_list<Period> periods) {
     return {};
 }
 
-Source close_of(const TradedSeries& series) { return over(make::field(BarField::close), series.bars); }
+// Something of the closes over some bars.
+Source of_closes(const TradedSeries& series, std::string_view name, std::uint64_t period, auto make) {
+    const std::string text = fill("{} {} of {}", name, period, series.name);
+    if (series.known) {
+        if (auto known = series.known->find(text)) return std::move(known->chain);
+    }
+    Source chain = over(make(period), over(make::field(BarField::close), series.bars));
+    return series.known ? Source(series.known->add(text, std::move(chain), 1)) : chain;
+}
 
 SingleAsset preset(const Symbol& symbol, SingleAssetRules rules) {
     return SingleAsset(symbol, std::move(rules), Joint<Book>());
@@ -45,8 +53,8 @@ SingleAsset buy_and_hold(const TradedSeries& series) {
 Result<SingleAsset> ma_crossover(const TradedSeries& series, std::uint64_t fast, std::uint64_t slow) {
     if (Status status = check({{"fast", fast}, {"slow", slow}}); !status)
         return std::unexpected(status.error());
-    const Source close = close_of(series);
-    const Source quick = over(make::sma(fast), close), steady = over(make::sma(slow), close);
+    const Source quick = of_closes(series, "sma", fast, make::sma),
+                 steady = of_closes(series, "sma", slow, make::sma);
     return turning(series.symbol, over(make::crosses_above({}), quick, steady),
                    over(make::crosses_below({}), quick, steady));
 }
@@ -54,7 +62,7 @@ Result<SingleAsset> ma_crossover(const TradedSeries& series, std::uint64_t fast,
 Result<SingleAsset> rsi_reversal(const TradedSeries& series, std::uint64_t period, double oversold,
                                  double exit_level) {
     if (Status status = check({{"period", period}}); !status) return std::unexpected(status.error());
-    const Source rsi = over(make::rsi(period), close_of(series));
+    const Source rsi = of_closes(series, "rsi", period, make::rsi);
     SingleAssetRules rules;
     rules.longs().enter = over(make::crosses_below({}), rsi, constant_source(oversold));
     rules.longs().exit = over(make::crosses_above({}), rsi, constant_source(exit_level));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "indicators/series_of.h"
+#include "runtime/known_values.h"
 #include "strategies/single_asset.h"
 
 namespace torvex {
@@ -14,6 +15,9 @@ struct TradedSeries {
 
     Symbol symbol;
     Chain<Snapshot, Atom> bars;
+    // What the runs of a search know of the series already, and by what name.
+    KnownValues* known = nullptr;
+    std::string name{};
 };
 
 SingleAsset buy_and_hold(const TradedSeries& series);

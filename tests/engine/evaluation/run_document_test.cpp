@@ -48,11 +48,14 @@ TEST(RunDocument, TradesAlikeWhateverOtherRunsHaveWorkedOut) {
         const Market shared(bars);
         for (std::size_t run = 0; run < 4; ++run) {
             const RandomDocument random = random_document(dice);
-            const Result<RunReport> alone =
-                run_document(random.document, Market(bars), {.cash = 1000.0}, never);
+            // It has nothing but its bars, and keeps all that it may be saved with.
+            const auto strategy = *random.document.build(shared.columns(), 1000.0);
+            SnapshotSource source(bars);
+            PaperWallet account(1000.0);
+            const RunReport alone = drive(*strategy, source, account);
             for (std::size_t again = 0; again < 2; ++again) {
                 const Result<RunReport> report = run_document(random.document, shared, {.cash = 1000.0}, never);
-                ASSERT_EQ(report->equity_curve, alone->equity_curve) << "seed " << seed << "\n" << random.text;
+                ASSERT_EQ(report->equity_curve, alone.equity_curve) << "seed " << seed << "\n" << random.text;
             }
         }
     }

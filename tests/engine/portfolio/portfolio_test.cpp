@@ -282,6 +282,23 @@ TEST(Portfolio, SizesItsChildrenByWhatCarryHasLeft) {
               "1: a buys 10 BTC at 100; 1: b buys 10 BTC at 100; 4: a sells 3 BTC at 100");
 }
 
+// Though the account holds nothing, and nobody asks for anything.
+TEST(Portfolio, ChargesOnEveryBarForWhatItsChildrenHoldAgainstEachOther) {
+    Children children;
+    for (const Side side : kSides) {
+        SingleAssetRules rules;
+        rules.on(side).enter = constant_signal(true);
+        children.emplace_back("", std::make_unique<SingleAsset>(btc, rules, Joint(Book(1000))));
+    }
+    Portfolio portfolio(Joint(Book(2000)), std::move(children), {});
+    PaperWallet account = wallet_with(2000, {.bar_year_fraction = 0.01});
+    account.set_costs_for(btc, {.carry = AnnualRate{{}, 1.0, {}}});
+    account.begin_run({});
+    const std::vector<Snapshot> bars(12, quotes({{btc, 100}}));
+    const std::vector<double> equity = run(portfolio, bars, account).attribution->equity;
+    EXPECT_EQ(std::vector(equity.end() - 2, equity.end()), (std::vector{950.0, 1050.0}));
+}
+
 // Each child keeps what it earns while the weights are what the children are worth, which the clone has to read
 // in books of its own.
 TEST(Portfolio, ClonesTheBooksOfItsChildrenWithTheWeightsThatReadThem) {

@@ -140,6 +140,7 @@ Result<Children> build_children(const Records& children, const std::vector<Joint
         BuiltStrategy strategy = build_strategy(*children[row]->record("strategy"),
                                                 {.columns = context.columns,
                                                  .book = books[row],
+                                                 .known = context.known,
                                                  .refused_a_stand_in = context.refused_a_stand_in,
                                                  .count = context.count});
         if (!strategy) {

@@ -20,10 +20,13 @@ BuiltStrategy build_by(Made (*maker)(const TradedSeries&, Numbers...), const Rec
     if (!symbol) return std::unexpected(symbol.error());
     context.root = document.scalar("root");
     Joint<Book> book = context.book;
+    KnownValues* known = context.reads_built_bars ? nullptr : context.known;
     Builder builder(std::move(context));
     Result<Chain<Snapshot, Atom>> bars = builder.series({});
     if (!bars) return std::unexpected(std::move(bars.error()));
-    const TradedSeries series(Symbol(*symbol), std::move(*bars));
+    TradedSeries series(Symbol(*symbol), std::move(*bars));
+    series.known = known;
+    series.name = document.scalar("root").write();
     const auto given = Fields(document, places, builder).take_all(numbers);
     const auto make = [&](Numbers... each) { return as_result(maker(series, each...)); };
     Result<SingleAsset> made = std::apply(make, *given);
