@@ -21,10 +21,8 @@ public:
         for (const Snapshot::Entry& entry : bar.entries()) {
             if (!entry.atom.candle) continue;
             if (!priced) priced = &entry;
-            if (gap_.empty()) look_for_gap(*entry.atom.candle, entry.symbol);
             time = std::max(time, entry.atom.time);
         }
-        ++bars_;
         if (!time) return;
         if (!first_) first_ = time;
         has_likely_time_ |= kEarliest <= *time && *time < kLatest;
@@ -36,7 +34,7 @@ public:
 
     Doubts told() && {
         Doubts doubts;
-        for (std::string* doubt : {&falling_, &repeated_, &gap_}) {
+        for (std::string* doubt : {&falling_, &repeated_}) {
             if (!doubt->empty()) doubts.push_back(std::move(*doubt));
         }
         if (!first_ || has_likely_time_) return doubts;
@@ -48,11 +46,6 @@ public:
     }
 
 private:
-    void look_for_gap(const Candle& candle, const std::optional<Symbol>& symbol) {
-        const char* price = gap_in(candle);
-        if (price) gap_ = doubt_about_gap(price, fill("bar {}{}", bars_, symbol ? " of " + symbol->str() : ""));
-    }
-
     // Bars of one cadence lie one after the other. Those of several may come when each of them ends.
     void compare(const Snapshot::Entry& series, Timestamp now) {
         if (now > last_ || series.stream != series_->stream) return;
@@ -66,13 +59,12 @@ private:
         }
     }
 
-    std::size_t bars_ = 0;
     const Snapshot* before_ = nullptr;         // the last with a time
     const Snapshot::Entry* series_ = nullptr;  // its first with prices
     Timestamp last_;                           // its time
     std::optional<Timestamp> first_;
     bool has_likely_time_ = false;
-    std::string falling_, repeated_, gap_;
+    std::string falling_, repeated_;
 };
 
 }  // namespace
@@ -81,6 +73,18 @@ Doubts doubts_about(std::span<const Snapshot> bars) {
     Inspection inspection;
     for (const Snapshot& bar : bars) inspection.take(bar);
     return std::move(inspection).told();
+}
+
+std::optional<Gap> find_gap(std::span<const Snapshot> bars, const SeriesSet* read) {
+    for (std::size_t bar = 0; bar < bars.size(); ++bar) {
+        for (const auto& [symbol, stream, atom] : bars[bar].entries()) {
+            const char* price = atom.candle ? gap_in(*atom.candle) : nullptr;
+            if (!price || (read && symbol && !read->reads(*symbol))) continue;
+            return Gap{bar,
+                       doubt_about_gap(price, fill("bar {}{}", bar, symbol ? " of " + symbol->str() : ""))};
+        }
+    }
+    return std::nullopt;
 }
 
 const char* find_gap(const Candle& candle) {

@@ -2,14 +2,22 @@
 // wrong one. So he is told where a feed or a run begins. Sound bars raise no doubt.
 #pragma once
 
-#include "snapshot/snapshot.h"
+#include "snapshot/series.h"
 
 namespace torvex {
 
 using Doubts = std::vector<std::string>;  // each a sentence to the caller
 
-// Looks at all bars once, in the order in which they will be fed, and tells the first of each fault.
+// Looks at the times of all bars once, in the order in which they will be fed, and tells the first of each fault.
 Doubts doubts_about(std::span<const Snapshot> bars);
+
+// The first bar that has prices, but lacks one, and what is to be told of it.
+struct Gap {
+    std::size_t row;
+    std::string doubt;
+};
+// In all series, or in those that are read.
+std::optional<Gap> find_gap(std::span<const Snapshot> bars, const SeriesSet* read = nullptr);
 
 // The price that a candle lacks while it has others, or null. Without any price it counts as no bar, and is sound.
 const char* find_gap(const Candle& candle);

@@ -132,7 +132,7 @@ Doubts short_of_cash(const EndedRun& run) {
 // Some statistics take a variance near zero for none.
 Doubts tiny_prices(const EndedRun& run) {
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
-    if (!did_nothing || !run.closes.are_tiny()) return {};
+    if (!did_nothing || !run.rules.ignore_tiny || !run.closes.are_tiny()) return {};
     return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
 }
 
@@ -162,6 +162,7 @@ KnownRules known_rules(const BegunRun& run) {
             known.of_spreads.push_back({*rule.left, *rule.right, rule.use, rule.side, *rule.constant});
         }
         known.read_volume |= rule.shape.reads_volume;
+        known.ignore_tiny |= rule.shape.ignores_tiny;
     });
     return known;
 }

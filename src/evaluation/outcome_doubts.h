@@ -37,7 +37,7 @@ struct SpreadLevel {
 struct KnownRules {
     Readiness readiness{};        // of the slowest
     bool has_odd_levels = false;  // of which the caller was warned then
-    bool read_volume = false;
+    bool read_volume = false, ignore_tiny = false;
     std::vector<SpreadLevel> of_spreads{};
 };
 KnownRules known_rules(const BegunRun& run);

@@ -13,6 +13,7 @@ namespace torvex {
 struct LinReg {
     using Step = Lines(double);
     static constexpr std::array lines{"slope", "intercept", "value", "r2"};
+    static constexpr bool ignores_tiny = true;
     WindowCovariance cov;
     double bar = 0.0;
 

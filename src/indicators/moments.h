@@ -7,9 +7,10 @@
 
 namespace torvex {
 
-template <double read(const WindowStats& window, double newest)>
+template <double read(const WindowStats& window, double newest), bool divides_by_variance>
 struct WindowStatistic {
     using Step = double(double);
+    static constexpr bool ignores_tiny = divides_by_variance;
     WindowStats stats;
 
     explicit WindowStatistic(std::size_t period) : stats(period) {}
@@ -39,9 +40,9 @@ inline double kurtosis_of(const WindowStats& window, double) {
     return m2 < kLeastVariance ? 0.0 : m4 / (m2 * m2);
 }
 
-using StdDev = WindowStatistic<std_dev_of>;
-using ZScore = WindowStatistic<z_score_of>;
-using Skewness = WindowStatistic<skewness_of>;
-using Kurtosis = WindowStatistic<kurtosis_of>;
+using StdDev = WindowStatistic<std_dev_of, false>;
+using ZScore = WindowStatistic<z_score_of, true>;
+using Skewness = WindowStatistic<skewness_of, true>;
+using Kurtosis = WindowStatistic<kurtosis_of, true>;
 
 }  // namespace torvex

@@ -7,9 +7,10 @@
 
 namespace torvex {
 
-template <double read(const WindowCovariance::Moments& moments)>
+template <double read(const WindowCovariance::Moments& moments), bool divides_by_variance>
 struct PairStatistic {
     using Step = double(double, double);
+    static constexpr bool ignores_tiny = divides_by_variance;
     WindowCovariance cov;
 
     explicit PairStatistic(std::size_t period) : cov(period) {}
@@ -33,8 +34,8 @@ inline double beta_of(const WindowCovariance::Moments& moments) {
     return moments.var_y < kLeastVariance ? 0.0 : moments.cov / moments.var_y;
 }
 
-using Covariance = PairStatistic<covariance_of>;
-using Correlation = PairStatistic<correlation_of>;
-using Beta = PairStatistic<beta_of>;
+using Covariance = PairStatistic<covariance_of, false>;
+using Correlation = PairStatistic<correlation_of, true>;
+using Beta = PairStatistic<beta_of, true>;
 
 }  // namespace torvex

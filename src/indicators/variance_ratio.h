@@ -12,6 +12,7 @@ namespace torvex {
 
 struct VarianceRatio {
     using Step = double(double);
+    static constexpr bool ignores_tiny = true;
     std::uint64_t period, lag;
     Ring<double> window;
 

@@ -25,6 +25,9 @@ public:
     std::size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }
 
+    // Whether each of them has a price for certain, as a close is one.
+    bool have_closes() const { return have_closes_; }
+
     // Whoever reads one price of it loads no other.
     Candle operator[](std::size_t bar) const {
         const auto price = [&](std::size_t which) { return first_[which][bar * stride_]; };
@@ -43,10 +46,27 @@ public:
     }
 
 private:
-    Bars(Prices first, std::size_t stride, std::size_t size) : first_(first), stride_(stride), size_(size) {}
+    Bars(Prices first, std::size_t stride, std::size_t size)
+        : first_(first), stride_(stride), size_(size), have_closes_(!std::isnan(sum_of_closes())) {}
+
+    // An addition waits for the one before it, so there are four of them at a time.
+    double sum_of_closes() const {
+        double first = 0.0, second = 0.0, third = 0.0, fourth = 0.0;
+        const double* close = first_[3];
+        std::size_t left = size_;
+        for (; left >= 4; left -= 4, close += 4 * stride_) {
+            first += close[0];
+            second += close[stride_];
+            third += close[2 * stride_];
+            fourth += close[3 * stride_];
+        }
+        for (; left > 0; --left, close += stride_) first += close[0];
+        return first + second + third + fourth;
+    }
 
     Prices first_;
     std::size_t stride_, size_;
+    bool have_closes_;
 };
 
 }  // namespace torvex

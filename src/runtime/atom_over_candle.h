@@ -1,4 +1,4 @@
-// A chain over candles, run on the candles of atoms. An atom without one does not step it, and gives nothing.
+// A chain over candles, run on the candles of atoms. An atom without one is no bar to it.
 #pragma once
 
 #include "runtime/wrapped.h"
@@ -12,7 +12,7 @@ public:
         : Cloned<AtomOverCandle, Atom, Out>(Shape::over({inner->shape()})), inner_(std::move(inner)) {}
 
     Maybe<Out> update(const Atom& atom) override {
-        return last_ = atom.candle ? inner_->update(*atom.candle) : Maybe<Out>();
+        return last_ = atom.candle ? inner_->update(*atom.candle) : Maybe<Out>(no_bar);
     }
     Slice<Out> update_slice(std::span<const Atom> atoms, Maybe<Out>* room) override {
         if (atoms.empty() ||

@@ -25,6 +25,7 @@ Shape Shape::over(std::span<const Shape> sources) {
         whole.reads_input |= source.reads_input;
         whole.reads_more |= source.reads_more;
         whole.reads_volume |= source.reads_volume;
+        whole.ignores_tiny |= source.ignores_tiny;
         whole.series |= source.series;
         whole.compares_in_vain |= source.compares_in_vain;
     }

@@ -45,6 +45,7 @@ struct Shape {
     bool by_row = false;            // every node must see a bar before any sees the next
     bool lags = false;              // value() may be older than what the last update gave
     bool reads_volume = false;      // of bars
+    bool ignores_tiny = false;      // prices, and takes them for constant
     bool compares_in_vain = false;  // what lies apart on every bar
     bool reads_input = true;        // false for constants, pulses and the calendar, which need no series
     std::uint8_t reads_more = 0;    // than prices: kReadsTime, kReadsColumns or both

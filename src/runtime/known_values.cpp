@@ -1,7 +1,5 @@
 #include "runtime/known_values.h"
 
-#include <atomic>
-
 namespace torvex {
 namespace {
 

@@ -23,6 +23,7 @@
 //     reads_time    reads nothing of atoms but their time                 false
 //     reads_more    kReadsColumns, where it reads them                    0
 //     reads_volume  reads that of its bars                                false
+//     ignores_tiny  takes what hardly varies for constant                 false
 //     spans         what its values lie between                           everything
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     fills_gaps    is pushed on bars that lack a source, too             false
@@ -67,6 +68,7 @@ public:
     virtual bool reads_time() const { return false; }
     virtual std::uint8_t reads_more() const { return 0; }
     virtual bool reads_volume() const { return false; }
+    virtual bool ignores_tiny() const { return false; }
     virtual Range range() const { return {}; }
     virtual bool fills_gaps() const { return false; }
     virtual bool lags() const { return false; }  // value() stays as it was on some bars
@@ -168,6 +170,9 @@ public:
     bool reads_volume() const override {
         if constexpr (requires { core_.reads_volume(); }) return core_.reads_volume();
         return requires { requires Core::reads_volume; };
+    }
+    bool ignores_tiny() const override {
+        return requires { requires Core::ignores_tiny; };
     }
     Range range() const override {
         if constexpr (requires { Core::spans; }) return Core::spans;

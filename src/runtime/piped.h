@@ -41,6 +41,7 @@ public:
     bool reads_time() const override { return first_->reads_time(); }
     std::uint8_t reads_more() const override { return first_->reads_more(); }
     bool reads_volume() const override { return first_->reads_volume() || then_->reads_volume(); }
+    bool ignores_tiny() const override { return first_->ignores_tiny() || then_->ignores_tiny(); }
     Range range() const override { return then_->range(); }
 
 private:

@@ -144,6 +144,25 @@ def test_feeding_equals_updating(build, series, samples):
     assert str(current(whole)) == str(current(halved)) == str(current(stepped))
 
 
+OVER_ROWS = [case for case in CASES if case[2] is frame_of and case[0] != "every"]  # which counts the rows
+
+
+@pytest.mark.filterwarnings("ignore:this indicator reads")
+@pytest.mark.parametrize("build", [case[1] for case in OVER_ROWS], ids=[case[0] for case in OVER_ROWS])
+def test_rows_without_prices_are_no_bars(build):
+    """A frame that was joined to another has them."""
+    rows = numpy.arange(2 * len(FRAME)) % 5 < 3
+    rows &= rows.cumsum() <= len(FRAME)
+    columns = {name: numpy.full(len(rows), numpy.nan) for name in FRAME}
+    for name, column in columns.items():
+        column[rows] = FRAME[name]
+    expected, fed = build().feed(frame_of(slice(None))), build().feed(columns)
+    at_rows = {name: line[rows] for name, line in fed.items()} if isinstance(fed, dict) else fed[rows]
+    numpy.testing.assert_equal(at_rows, expected)
+    stepped = row_by_row(build(), [torvex.Candle(*row) for row in zip(*columns.values())])
+    numpy.testing.assert_equal(stepped, fed)
+
+
 # The functions that build something else than a handle.
 OTHERS = (
     "compute_overlays evaluate_report fetch tickers everything top_bottom threshold quantile "

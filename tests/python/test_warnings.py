@@ -74,7 +74,7 @@ ODD_BARS = [
 
 @pytest.mark.parametrize("snapshots, text", ODD_BARS)
 def test_odd_bars(snapshots, text):
-    gold = close(pick("GOLD"))
+    gold = t.open(pick("GOLD"))
     each = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 1).position_sizing(lambda _: t.value(0.5))
     calls = [
         lambda: gold.feed(snapshots),
@@ -468,6 +468,8 @@ def test_prices_in_which_statistics_see_nothing():
         assert "`zscore`" in told and "multiplied by a million" in told
     assert warned(lambda: t.zscore(close() * 1e6, 20).feed(tiny)) == []
     assert warned(lambda: t.sma(close(), 20).feed(tiny)) == []
+    assert warned(lambda: close().sign().feed(tiny)) == []
+    assert warned(lambda: t.Strategy("COIN").long_on(close() > 1).run(PaperWallet(1000.0), tiny)) == []
 
 
 def test_the_truth_of_a_handle():
@@ -517,6 +519,9 @@ ORDINARY = {
     "a range without an open": lambda: t.atr(14).feed(FRAME[["high", "low", "close"]]),
     "an average without a range": lambda: sma(close(), 20).feed(FRAME[["open", "close"]]),
     "an average beside a gap in what it doesn't read": lambda: sma(close(), 20).feed(with_gap(FRAME, "open")),
+    "a price beside gaps in others": lambda: close(pick("GOLD")).feed(
+        [{**gold, **tin} for gold, tin in zip(bars(frame=with_gap(FRAME, "open")), bars(frame=with_gap(FRAME), symbol="TIN"))]
+    ),
     "a far stop of a fast pair": trades(
         t.PairsStrategy("A", "B").long_spread_on(SCORE < -1.5, SCORE > -0.5).long_spread_stop_loss(t.value(-30.0)), PAIRED
     ),

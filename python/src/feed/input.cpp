@@ -110,7 +110,7 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
 }
 
 // Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
-std::optional<CandleColumns::Gap> CandleColumns::find_gap() {
+std::optional<Gap> CandleColumns::find_gap() {
     if (!open_ && !high_ && !low_) return std::nullopt;
     const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
     for (std::size_t at = 0; at < looked_at; at += kSlice) {
@@ -153,7 +153,7 @@ RowDates Input<Snapshot>::dates() const {
     return {time_of(snapshots_.front()), time_of(snapshots_.back())};
 }
 
-std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
+std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
     const Ref iterator = iterator_over(data);
     if (!iterator) {
         raise_with_notes(PyExc_TypeError,
@@ -173,6 +173,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data) {
         }
     }
     warn_each(doubts_about(snapshots));
+    if (const std::optional<Gap> gap = is_for_run ? find_gap(snapshots) : std::nullopt) warn(gap->doubt);
     return snapshots;
 }
 

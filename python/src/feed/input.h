@@ -20,11 +20,6 @@ public:
     // A run fills at the open, and looks at all prices. An indicator may read but some of them.
     explicit CandleColumns(PyObject* data, bool is_for_run = false);
 
-    // The first row that has prices, but lacks one, and what is to be told of it.
-    struct Gap {
-        std::size_t row;
-        std::string doubt;
-    };
     std::optional<Gap> find_gap();
 
     std::size_t size() const { return close_.size(); }
@@ -66,7 +61,7 @@ public:
     explicit Input(PyObject* data) : columns_(data) {}
     std::size_t size() const { return columns_.size(); }
     const RowDates& dates() const { return columns_.dates(); }
-    std::optional<CandleColumns::Gap> find_gap() { return columns_.find_gap(); }
+    std::optional<Gap> find_gap() { return columns_.find_gap(); }
     Closes closes() const { return columns_.closes(); }
     bool have_volume() const { return columns_.have_volume(); }
     std::uint8_t carried_beside_prices() const { return 0; }
@@ -97,15 +92,17 @@ private:
     Column column_;
 };
 
-// The snapshots of any iterable, read once. The caller is warned of what he may not have meant by them.
-std::vector<Snapshot> snapshots_from_sequence(PyObject* data);
+// The snapshots of any iterable, read once. The caller is warned of what he may not have meant by them. A run looks at
+// all prices.
+std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run = true);
 
 template <>
 class Input<Snapshot> {
 public:
-    explicit Input(PyObject* data) : snapshots_(snapshots_from_sequence(data)) {}
+    explicit Input(PyObject* data) : snapshots_(snapshots_from_sequence(data, false)) {}
     std::size_t size() const { return snapshots_.size(); }
     RowDates dates() const;
+    std::optional<Gap> find_gap(const SeriesSet& read) const { return torvex::find_gap(snapshots_, &read); }
     Closes closes() const { return closes_of(snapshots_); }
     bool have_volume() const { return closes().have_volume; }
     std::uint8_t carried_beside_prices() const { return torvex::carried_beside_prices(snapshots_); }

@@ -18,11 +18,13 @@ inline bool sees_little(Slice<double> outputs) {
 }
 
 // A price that is NaN matters to an indicator which reads it: that has no value there, or on the next row.
-std::optional<CandleColumns::Gap> gap_in(auto& input) {
+std::optional<Gap> gap_in(auto& input, const SeriesSet& read) {
+    if constexpr (requires { input.find_gap(read); }) return input.find_gap(read);
     if constexpr (requires { input.find_gap(); }) return input.find_gap();
     return std::nullopt;
 }
 bool lacks_value(const auto& output) {
+    if (lacks_bar(output)) return false;
     if constexpr (requires { std::isnan(*output); }) return !output || std::isnan(*output);
     return !output;
 }
@@ -59,7 +61,7 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
                     warn_each(doubts_about_past("this indicator", handle.fed_until, dates));
                     if (!dates.last.empty()) handle.fed_until = dates.last;
                 }
-                const std::optional<CandleColumns::Gap> gap = gap_in(input);
+                const std::optional<Gap> gap = gap_in(input, held->shape().series);
                 const std::size_t first_value = std::max<std::uint64_t>(held->readiness().warm_up_bars, 1) - 1;
                 const std::size_t shows_at = gap ? std::max(gap->row, first_value) : input.size();
                 bool reads_gap = false;
@@ -74,7 +76,8 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
                 });
                 if (reads_gap) warn(gap->doubt);
                 if constexpr (std::is_same_v<Out, double>) {
-                    if (sees_little(last) && input.closes().are_tiny()) warn(kTinyPrices);
+                    const bool may_overlook = held->shape().ignores_tiny && sees_little(last);
+                    if (may_overlook && input.closes().are_tiny()) warn(kTinyPrices);
                 }
             }
         },
@@ -84,8 +87,9 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
 // What the documentation of every feed ends with.
 inline const std::string what_it_takes =
     "\n\nA chain over bars takes a pandas or polars frame or a dict of columns: `close`, and where they are\n"
-    "there `open`, `high`, `low` and `volume`, each also as `Close` or `CLOSE`. One that starts at `identity()`\n"
-    "takes a series or a list of numbers, and one that reads a `pick()` a sequence of `Snapshot`s or dicts.\n\n"
+    "there `open`, `high`, `low` and `volume`, each also as `Close` or `CLOSE`. A row without any price is no bar,\n"
+    "as in a frame that was joined to another. A chain that starts at `identity()` takes a series or a list of\n"
+    "numbers, and one that reads a `pick()` a sequence of `Snapshot`s or dicts.\n\n"
     "A second call goes on where the first ended; `reset()` starts anew.";
 
 Ref feed(AnySource& handle, PyObject* data);

@@ -14,7 +14,7 @@ Ref names_of(const std::set<Symbol>& symbols) {
 }
 
 Ref measure_overlap(Arguments& arguments) {
-    const Overlap overlap = overlap_of(snapshots_from_sequence(arguments.take_object()));
+    const Overlap overlap = overlap_of(snapshots_from_sequence(arguments.take_object(), false));
     const std::pair<const char*, Ref> entries[] = {
         {"total", to_python(overlap.total)},
         {"widest", to_python(overlap.widest.size())},

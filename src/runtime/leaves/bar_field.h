@@ -34,6 +34,7 @@ public:
         : Cloned(Shape{.reads_volume = field == BarField::volume}), field_(field) {}
 
     MaybeReal update(const Candle& bar) override {
+        if (!bar.has_price()) return last_ = no_bar;
         return last_ = with_reader(field_, [&](auto read) { return read(bar); });
     }
     Slice<double> update_slice(Bars bars, MaybeReal* room) override {
@@ -47,7 +48,7 @@ public:
 
 private:
     Slice<double> read(const Bars& bars, MaybeReal* room) const {
-        if (field_ <= BarField::volume) {
+        if (field_ <= BarField::volume && bars.have_closes()) {
             const auto column = bars.column(static_cast<std::size_t>(field_));
             if (!column.empty()) return MaybeReal::all(column);
         }
@@ -56,6 +57,9 @@ private:
 #pragma GCC unroll 8
             for (std::size_t i = 0; i < count; ++i) room[i] = read(bars[i]);
         });
+        for (std::size_t i = 0; !bars.have_closes() && i < bars.size(); ++i) {
+            if (!bars[i].has_price()) room[i] = no_bar;
+        }
         return {room, bars.size()};
     }
 

@@ -1,4 +1,5 @@
-// A leaf that gives its input: the root of chains over plain numbers, and the bar of chains over bars.
+// A leaf that gives its input: the root of chains over plain numbers, and the bar of chains over bars. To those a row
+// without any price is no bar.
 #pragma once
 
 #include "runtime/chain.h"
@@ -13,28 +14,38 @@ public:
         const std::size_t count = inputs.size();
         if (count) last_ = lent(inputs[count - 1]);
         if constexpr (std::is_same_v<In, Candle>) {
+            if (!inputs.have_closes()) return one_by_one(inputs, room);
             if (const auto candles = inputs.candles(); !candles.empty()) return Maybe<In>::all(candles);
+#pragma GCC unroll 8
+            for (std::size_t i = 0; i < count; ++i) std::construct_at(room + i, inputs[i]);
+            return {room, count};
         } else if constexpr (requires { Maybe<In>::all(inputs); }) {
             return Maybe<In>::all(inputs);
+        } else {
+            return one_by_one(inputs, room);
         }
-#pragma GCC unroll 8
-        for (std::size_t i = 0; i < count; ++i) std::construct_at(room + i, lent(inputs[i]));
-        return {room, count};
     }
     Maybe<In> value() const override { return last_; }
     Readiness readiness() const override { return {1, 0}; }
     void reset() override { last_ = {}; }
+    void give_prices() override { of_prices_ = true; }
 
 private:
-    // Returned by reference, so that a candle is copied only once.
-    static decltype(auto) lent(const In& input) {
-        if constexpr (std::is_pointer_v<Maybe<In>>) {
-            return &input;
+    Slice<In> one_by_one(Inputs<In> inputs, Maybe<In>* room) {
+        for (std::size_t i = 0; i < inputs.size(); ++i) std::construct_at(room + i, lent(inputs[i]));
+        return {room, inputs.size()};
+    }
+    Maybe<In> lent(const In& input) const {
+        if constexpr (std::is_same_v<In, Atom>) {
+            return of_prices_ && input.candle && !input.has_price() ? nullptr : &input;
+        } else if constexpr (std::is_same_v<In, Candle>) {
+            return input.has_price() ? Maybe<In>(input) : Maybe<In>(no_bar);
         } else {
-            return (input);
+            return input;
         }
     }
 
+    bool of_prices_ = false;  // whether nothing else is read of its atoms
     Maybe<In> last_{};
 };
 

@@ -101,6 +101,7 @@ private:
         Shape shape = Shape::over(sources);
         shape.reads_more |= op.reads_more();
         shape.reads_volume |= op.reads_volume();
+        shape.ignores_tiny |= op.ignores_tiny();
         if (reads_prices(op)) shape.series = shape.series.of_prices();
         shape.lags = op.lags();
         shape.range = op.range();
