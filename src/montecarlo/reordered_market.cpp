@@ -1,5 +1,6 @@
 #include "montecarlo/reordered_market.h"
 
+#include <algorithm>
 #include <map>
 
 namespace torvex {
@@ -15,6 +16,12 @@ std::optional<Timestamp> time_of(const Snapshot& bar) {
         if (entry.atom.time) return entry.atom.time;
     }
     return std::nullopt;
+}
+
+// How many bars are made at once: few of a wide market, which would not stay in the processor's cache.
+std::size_t slice_of(std::span<const Snapshot> bars) {
+    const std::size_t width = bars.empty() ? 1 : std::max<std::size_t>(bars.front().size(), 1);
+    return std::clamp<std::size_t>(4 * kSlice / width, 1, kSlice);
 }
 
 }  // namespace
@@ -46,7 +53,7 @@ ReorderedMarket::ReorderedMarket(std::span<const Snapshot> bars) : bars_(bars) {
 }
 
 ReorderedBars::ReorderedBars(const ReorderedMarket& market, std::span<const std::uint64_t> order)
-    : market_(market), order_(order) {
+    : market_(market), order_(order), made_(slice_of(market.bars_)) {
     for (const auto& [tags, first_close] : market.series_) {
         // With a text of its own, or all threads would count their references to one.
         tags_.push_back({tags.symbol, std::nullopt});
@@ -56,14 +63,22 @@ ReorderedBars::ReorderedBars(const ReorderedMarket& market, std::span<const std:
 }
 
 BarsAhead ReorderedBars::next() {
-    if (bar_ == order_.size()) return {};
+    const BarsAhead bars = known_.next();
+    if (!bars.empty() || bar_ == order_.size()) return bars;
+    const std::span<Snapshot> made(made_.data(), std::min(made_.size(), order_.size() - bar_));
+    for (Snapshot& bar : made) make(bar);
+    known_.restart(made);
+    return known_.next();
+}
+
+void ReorderedBars::make(Snapshot& bar) {
     const std::optional<Timestamp> time = time_of(market_.bars_[bar_]);
     const std::uint64_t source = order_[bar_++];
     const std::vector<Snapshot::Entry>& entries = market_.bars_[source].entries();
     const ReorderedMarket::Step* step = &market_.steps_[market_.first_step_[source]];
 
-    // Each bar takes the place of the last one, whose tags are mostly the same.
-    std::vector<Snapshot::Entry>& made = made_.own_entries();
+    // Each bar takes the place of an earlier one, whose tags are mostly the same.
+    std::vector<Snapshot::Entry>& made = bar.own_entries();
     made.resize(entries.size());
     for (std::size_t i = 0; i < entries.size(); ++i, ++step) {
         const Selector& tags = tags_[step->series];
@@ -71,7 +86,6 @@ BarsAhead ReorderedBars::next() {
         if (made[i].stream != tags.stream) made[i].stream = tags.stream;
         made[i].atom = moved(entries[i].atom, *step, time);
     }
-    return made_;
 }
 
 Atom ReorderedBars::moved(const Atom& atom, const ReorderedMarket::Step& step, std::optional<Timestamp> time) {

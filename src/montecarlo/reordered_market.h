@@ -31,7 +31,7 @@ private:
     std::vector<std::size_t> first_step_;  // of each bar
 };
 
-// The bars in one order, made one at a time: no order holds a copy of the market. The market and the order are lent.
+// The bars in one order, made some at a time: no order holds a copy of the market. The market and the order are lent.
 class ReorderedBars final : public BarSource {
 public:
     ReorderedBars(const ReorderedMarket& market, std::span<const std::uint64_t> order);
@@ -40,6 +40,7 @@ public:
     std::size_t size() const override { return order_.size(); }
 
 private:
+    void make(Snapshot& bar);  // the next
     Atom moved(const Atom& atom, const ReorderedMarket::Step& step, std::optional<Timestamp> time);
 
     const ReorderedMarket& market_;
@@ -47,7 +48,8 @@ private:
     std::vector<Selector> tags_;  // of each series
     std::vector<double> closes_;  // the last of each series, on the new path
     std::size_t bar_ = 0;         // how many have been made
-    Snapshot made_;
+    std::vector<Snapshot> made_;  // those that are known, each in the place of an earlier one
+    SnapshotSource known_{{}};
 };
 
 }  // namespace torvex

@@ -18,37 +18,44 @@ Deal Purse::deal(const Claim& claim) const {
     return costs ? account->deal_at_open(claim.symbol, claim.change()) : Deal{claim.price, 0.0};
 }
 
-// Gives why the target is not what was asked for. `whole` is the gross value before all orders.
+// The target as far as the cash goes. Whoever has lost everything can still buy back what he is short of.
+double Purse::paid(const Deal& deal, const Claim& claim) const {
+    const double cost = claim.change() * deal.price + deal.commission;
+    if (claim.change() <= 0.0 || !claim.ceiling.lacks_cash(cost, cash)) return claim.target;
+    const double bought = claim.change() * std::fmax(cash, 0.0) / cost;
+    return std::fmax(claim.held + bought, std::fmin(claim.target, 0.0));
+}
+
+// The size for which there is room beside all else, where that is less than the target. `whole` is the gross value before
+// all orders.
+std::optional<double> Purse::room(const Deal& deal, const Claim& claim, double whole) const {
+    const double held = std::fabs(claim.held), size = std::fabs(claim.target);
+    const double others = gross - staying(claim) * claim.price;
+    // A position that changes its side may find its room taken by another.
+    const bool is_taken = others + (account ? held : size) * claim.price - whole > tolerance(whole);
+    if (!is_taken && (size <= held || is_flat(size - held, held))) return std::nullopt;
+    const double left = equity + claim.held * (deal.price - claim.price) - deal.commission;
+    if (!claim.ceiling.is_exceeded(size * deal.price, left, others)) return std::nullopt;
+    return (claim.ceiling.multiple * left - others) / deal.price;
+}
+
+// Gives why the target is not what was asked for.
 std::optional<WalletError> Purse::cut_at(const Deal& deal, Claim& claim, double whole) const {
-    const double held = claim.held, asked = claim.target, kept = staying(claim),
-                 others = gross - kept * claim.price;
-    if (!is_price(deal.price)) {  // the bar is too thin for the order
-        claim.target = std::copysign(kept, held);
+    const double asked = claim.target, kept = staying(claim);
+    if (account && !is_price(deal.price)) {  // the bar is too thin for the order
+        claim.target = std::copysign(kept, claim.held);
         return WalletError::non_positive_price;
     }
-    std::optional<WalletError> error;
-    const double cost = claim.change() * deal.price + deal.commission;
-    if (asked > held && claim.ceiling.lacks_cash(cost, cash)) {
-        // Whoever has lost everything can still buy back what he is short of.
-        const double carried = held + claim.change() * std::fmax(cash, 0.0) / cost;
-        claim.target = std::fmax(carried, std::fmin(asked, 0.0));
-        error = WalletError::insufficient_funds;
+    const std::optional<double> room = this->room(deal, claim, whole);
+    claim.target = paid(deal, claim);
+    const bool lacks_cash = claim.target < asked;
+    if (room) {
+        const double least = account && claim.is_share && !lacks_cash ? 0.0 : kept;
+        const double size = std::fmin(std::fmax(*room, least), std::fabs(claim.target));
+        claim.target = std::copysign(size, claim.target);
     }
-    // A position that changes its side may find its room taken by another.
-    const double size = std::fabs(asked), growth = size - std::fabs(held),
-                 counted = account ? std::fabs(held) : size;
-    const double left = equity + held * (deal.price - claim.price) - deal.commission;
-    const bool grows =
-        (growth > 0.0 && !is_flat(growth, held)) || others + counted * claim.price - whole > tolerance(whole);
-    if (grows && claim.ceiling.is_exceeded(size * deal.price, left, others)) {
-        const double room = (claim.ceiling.multiple * left - others) / deal.price;
-        const double least = account && claim.is_share && !error ? 0.0 : kept;
-        const double carried = std::fmax(room, least);
-        claim.target =
-            std::copysign(error ? std::fmin(carried, std::fabs(claim.target)) : carried, claim.target);
-        if (!error) error = WalletError::exposure_limit;
-    }
-    return error;
+    if (lacks_cash) return WalletError::insufficient_funds;
+    return room ? std::optional(WalletError::exposure_limit) : std::nullopt;
 }
 
 // What an order costs depends on its size.
