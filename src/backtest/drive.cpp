@@ -13,6 +13,10 @@ std::span<const SymbolBar> observed(const Snapshot& bar, Wallet& account, Symbol
     return bars.of(bar, [&](const Symbol& symbol, const Atom& atom) { account.observe(symbol, atom); });
 }
 
+// Quiet bars are read in rows of candles, but the last of them and the next as they are. They lie elsewhere in memory, and are
+// to be on their way by then.
+void fetch(const Snapshot& bar) { __builtin_prefetch(bar.entries().data()); }
+
 class Run {
 public:
     Run(Strategy& strategy, Wallet& account, std::size_t bars, const DriveOptions& options)
@@ -42,6 +46,7 @@ public:
         const std::size_t known = bars.size() - std::min<std::size_t>(bars.size(), 2);
         const std::size_t quiet = report_.ruin_bar ? 0 : std::min(strategy_.quiet_bars(), known);
         const bool guards = options_.trades && quiet > 0 && strategy_.guards();
+        if (quiet > 0) std::ranges::for_each(bars.subspan(quiet, 2), fetch);
         std::size_t passed = 0;
         for (BarsAhead left = bars.next().first(quiet); !left.empty();) {
             const std::uint64_t first = bar_number();
