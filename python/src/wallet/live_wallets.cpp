@@ -72,7 +72,8 @@ const std::string kAboutLiveAccounts =
     "\n\nOrders are sent at once, and a call ends when their fate is known. Their fills come from the next `update` or\n"
     "`poll_fills`. Shares of the account are sized by what the market pays now. What is held together is worth at most\n"
     "the account's money, unless a size above 1 asks for more. A stop and a take-profit are kept in step with the\n"
-    "position, which a fill at the venue changes as well. `errors()` tells what went wrong.\n\n"
+    "position, which a fill at the venue changes as well. Coins that a limit order is to sell can't have a stop, too.\n"
+    "`errors()` tells what went wrong.\n\n"
     "The account is read when it is first needed, and then at most once a second. The text of `snapshot_state`\n"
     "holds the orders that the wallet tracks, so that another process can go on from it. It is good for the same account\n"
     "alone.";
