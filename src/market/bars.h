@@ -25,8 +25,14 @@ public:
     std::size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }
 
-    // Whether each of them has a price for certain, as a close is one.
-    bool have_closes() const { return have_closes_; }
+    // Whether each of them has a price for certain, as a close is one. They are looked at in pairs, which takes half as long.
+    bool have_closes() const {
+        const double* close = first_[3];
+        for (std::size_t left = size_; left > 1; left -= 2, close += 2 * stride_) {
+            if (std::isunordered(close[0], close[stride_])) return false;
+        }
+        return size_ % 2 == 0 || !std::isnan(*close);
+    }
 
     // Whoever reads one price of it loads no other.
     Candle operator[](std::size_t bar) const {
@@ -46,27 +52,10 @@ public:
     }
 
 private:
-    Bars(Prices first, std::size_t stride, std::size_t size)
-        : first_(first), stride_(stride), size_(size), have_closes_(!std::isnan(sum_of_closes())) {}
-
-    // An addition waits for the one before it, so there are four of them at a time.
-    double sum_of_closes() const {
-        double first = 0.0, second = 0.0, third = 0.0, fourth = 0.0;
-        const double* close = first_[3];
-        std::size_t left = size_;
-        for (; left >= 4; left -= 4, close += 4 * stride_) {
-            first += close[0];
-            second += close[stride_];
-            third += close[2 * stride_];
-            fourth += close[3 * stride_];
-        }
-        for (; left > 0; --left, close += stride_) first += close[0];
-        return first + second + third + fourth;
-    }
+    Bars(Prices first, std::size_t stride, std::size_t size) : first_(first), stride_(stride), size_(size) {}
 
     Prices first_;
     std::size_t stride_, size_;
-    bool have_closes_;
 };
 
 }  // namespace torvex

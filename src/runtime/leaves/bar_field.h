@@ -48,7 +48,8 @@ public:
 
 private:
     Slice<double> read(const Bars& bars, MaybeReal* room) const {
-        if (field_ <= BarField::volume && bars.have_closes()) {
+        const bool have_closes = bars.have_closes();
+        if (field_ <= BarField::volume && have_closes) {
             const auto column = bars.column(static_cast<std::size_t>(field_));
             if (!column.empty()) return MaybeReal::all(column);
         }
@@ -57,7 +58,7 @@ private:
 #pragma GCC unroll 8
             for (std::size_t i = 0; i < count; ++i) room[i] = read(bars[i]);
         });
-        for (std::size_t i = 0; !bars.have_closes() && i < bars.size(); ++i) {
+        for (std::size_t i = 0; !have_closes && i < bars.size(); ++i) {
             if (!bars[i].has_price()) room[i] = no_bar;
         }
         return {room, bars.size()};

@@ -9,7 +9,12 @@ namespace torvex {
 template <class In>
 class Identity final : public Cloned<Identity<In>, In, In> {
 public:
-    Maybe<In> update(const In& input) override { return last_ = lent(input); }
+    Maybe<In> update(const In& input) override {
+        if constexpr (std::is_same_v<In, Candle>) {
+            if (input.has_price()) return last_ = input;  // copied only once
+        }
+        return last_ = lent(input);
+    }
     Slice<In> update_slice(Inputs<In> inputs, Maybe<In>* room) override {
         const std::size_t count = inputs.size();
         if (count) last_ = lent(inputs[count - 1]);
