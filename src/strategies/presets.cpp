@@ -16,7 +16,7 @@ Status check(std::initializer_list<Period> periods) {
     return {};
 }
 
-// Something of the closes over some bars.
+// Something of the closes over some bars, which other runs of a search may have worked out.
 Source of_closes(const TradedSeries& series, std::string_view name, std::uint64_t period, auto make) {
     const std::string text = fill("{} {} of {}", name, period, series.name);
     if (series.known) {

@@ -57,6 +57,7 @@ public:
     void erase(const Symbol& symbol) {
         places_.erase(symbol);
         if (auto erased = entries_.extract(symbol)) {
+            // In place: to copy a value that has just been written part by part takes longer than all the rest.
             std::destroy_at(&erased.mapped());
             std::construct_at(&erased.mapped());
             spare_ = std::move(erased);

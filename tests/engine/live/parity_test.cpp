@@ -311,15 +311,19 @@ TEST_P(Parity, OfBarsThatWereMissed) {
     }
 }
 
-// What the market had no more for is sold as soon as it has.
-TEST_P(Parity, OfAnExitThatFillsInParts) {
-    Marketplace market(GetParam());
-    const Symbol symbol = market.symbol(0);
+SingleAsset that_leaves_on_the_second_bar(const Symbol& symbol) {
     SingleAssetRules rules;
     rules.longs().enter = signal("10");
     rules.longs().exit = signal("010");
     rules.sizing = source({0.005});
-    SingleAsset strategy(symbol, rules, Joint(Book(100'000)));
+    return SingleAsset(symbol, rules, Joint(Book(100'000)));
+}
+
+// What the market had no more for is sold as soon as it has.
+TEST_P(Parity, OfAnExitThatFillsInParts) {
+    Marketplace market(GetParam());
+    const Symbol symbol = market.symbol(0);
+    SingleAsset strategy = that_leaves_on_the_second_bar(symbol);
     LiveWallet account = market.open();
     account.begin_run({});
     double told = 0;
@@ -343,11 +347,7 @@ TEST_P(Parity, OfAnExitThatIsCutOffAgainAndAgain) {
     };
     Marketplace market(venue);
     const Symbol symbol = market.symbol(0);
-    SingleAssetRules rules;
-    rules.longs().enter = signal("10");
-    rules.longs().exit = signal("010");
-    rules.sizing = source({0.005});
-    SingleAsset strategy(symbol, rules, Joint(Book(100'000)));
+    SingleAsset strategy = that_leaves_on_the_second_bar(symbol);
     LiveWallet account = market.open();
     account.begin_run({});
     for (const double parts : {0, 1, 1, 0}) {
