@@ -1,5 +1,6 @@
 """torvex.montecarlo: the random orders behind a Monte Carlo pass, and its settings."""
 
+import gc
 import signal
 import sys
 
@@ -61,6 +62,7 @@ def test_a_signal_ends_long_rows_and_many_rows(rows_of):
     def ring(*_):
         raise Alarm
 
+    gc.collect()  # an alarm that rings while something left over is cleared away would be lost
     before = signal.signal(signal.SIGALRM, ring)
     signal.setitimer(signal.ITIMER_REAL, 0.05)
     try:
