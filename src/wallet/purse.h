@@ -41,10 +41,8 @@ struct Purse {
 
 private:
     Deal deal(const Claim& claim) const;
-    double paid(const Deal& deal, const Claim& claim) const;
     std::optional<double> room(const Deal& deal, const Claim& claim, double whole) const;
     std::optional<WalletError> cut(Claim& claim, double whole) const;
-    std::optional<WalletError> cut_at(const Deal& deal, Claim& claim, double whole) const;
 };
 
 }  // namespace torvex

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "wallet/costs/deal.h"
+#include "wallet/fitting.h"
 
 namespace torvex {
 namespace {
@@ -64,58 +64,22 @@ void book(Desk& desk, const Fill& fill, std::vector<Fill>& filled) {
     if (legs->is_empty()) account.protective.erase(fill.symbol);
 }
 
-struct Fitted {
-    double target;
-    std::optional<WalletError> error;  // why it is not what was asked for
-};
-
-// One step of fitting: the target that the account could carry at the costs of the order as it is.
-Fitted shrunk(const Desk& desk, const Execution& order, const OtherPositions& rest) {
-    const double traded = order.target - order.held;
-    const Deal deal = priced(desk, order, traded);
-    if (!is_price(deal.price)) {
-        // The bar is too thin for the order. A short that was to grow is not bought back for that.
-        return {order.held * order.target > 0.0 ? order.held : 0.0, WalletError::non_positive_price};
-    }
-
-    Fitted fitted{order.target, {}};
-    const double cost = traded * deal.price + deal.commission;
-    if (traded > 0.0 && desk.ceiling().lacks_cash(cost, desk.account.funds)) {
-        // Only what is traded shrinks. Scaling the whole target would sell from a position that was to grow.
-        const double bought = traded * std::clamp(desk.account.funds / cost, 0.0, 1.0);
-        fitted = {order.held + bought, WalletError::insufficient_funds};
-        if (fitted.target * order.target < 0.0) fitted.target = 0.0;
-    }
-
-    const Outcome outcome = outcome_of(desk, order, deal, rest);
-    if (outcome.grows && desk.ceiling().is_exceeded(outcome.gross, outcome.equity, rest.gross)) {
-        // What others hold of the symbol takes its part of the room, or adds to it from the other side.
-        const double others = outcome.position - order.target;
-        const double taken = std::copysign(others, others * order.target) * deal.price;
-        const double room = desk.settings.exposure_ceiling() * outcome.equity - rest.gross - taken;
-        const double carried =
-            order.target * std::clamp(room / (deal.price * std::fabs(order.target)), 0.0, 1.0);
-        if (!fitted.error) return {carried, WalletError::exposure_limit};
-        // A lack of cash never turns a purchase into a sale.
-        fitted.target = std::max(order.held, std::min(carried, fitted.target));
-    }
-    return fitted;
-}
-
-// Shrinks the order until the account can carry it with its costs, which depend on its size.
+// The order as far as the account can carry it.
 Fitted fit_to_account(const Desk& desk, Execution order, const OtherPositions& rest) {
-    const double kept = order.keeps_held && order.held * order.target > 0.0 ? order.held : 0.0;
-    std::optional<WalletError> error;
-    for (int step = 0; step < kFittingSteps && !order.only_shrinks(); ++step) {
-        const Fitted next = shrunk(desk, order, rest);
-        if (!next.error) break;
-        const bool has_settled = std::fabs(order.target - next.target) <= tolerance(order.target);
-        order.target = next.target;
-        error = next.error;
-        if (has_settled) break;
-    }
-    if (error && std::fabs(order.target) < std::fabs(kept)) order.target = kept;
-    return {order.target, error};
+    return fit_order(order.held, order.target, order.keeps_held, [&](double target) -> std::optional<Limits> {
+        order.target = target;
+        const Deal deal = priced(desk, order, target - order.held);
+        if (!is_price(deal.price)) return std::nullopt;
+        Limits limits{deal, desk.ceiling(), desk.account.funds, {}};
+        const Outcome outcome = outcome_of(desk, order, deal, rest);
+        if (outcome.grows && desk.ceiling().is_exceeded(outcome.gross, outcome.equity, rest.gross)) {
+            // What others hold of the symbol takes its part of the room, or adds to it from the other side.
+            const double others = outcome.position - target;
+            const double taken = std::copysign(others, others * target) * deal.price;
+            limits.room = desk.settings.exposure_ceiling() * outcome.equity - rest.gross - taken;
+        }
+        return limits;
+    });
 }
 
 }  // namespace
