@@ -1,48 +1,23 @@
-// What has traded on the account, as a run or its user is told of it.
+#include "live/fills.h"
+
 #include <algorithm>
 
 #include "live/legs.h"
-#include "live/live_wallet.h"
 
 namespace torvex {
+namespace {
 
 // --- by others --------------------------------------------------------------------------------------------
 
-// Fills of orders that were placed elsewhere. By hand they are told like the account's own. To a run they are its
-// user's, and so are those of his orders here, unless they have sold what the run owned: no venue leaves two sides of
-// a position open, and none lends coins. Then the run has to know, whether the venue has liquidated the account or the
-// user has closed it.
-void LiveWallet::take_others_fills() {
-    std::vector<VenueFill> fills = flow_->take_others_fills();
-    std::ranges::stable_sort(fills, {}, &VenueFill::time);
-    for (std::size_t i = 0; i < fills.size(); ++i) {
-        const VenueFill& fill = fills[i];
-        if (!state().run && state().own_ids.contains(fill.order_id)) continue;  // the order itself tells of it
-        double units = fill.units;
-        if (state().run) {
-            const double lost = lost_by(fill, std::span(fills).subspan(i + 1));
-            units = is_flat(lost, fill.units) ? 0.0 : lost;
-            const double users = (fill.units - units) / fill.units;
-            const Answer<InstrumentGrid> grid = venue().grid(fill.symbol);
-            if (grid ||
-                grid.error().sense != LiveError::Sense::refused) {  // else it was paid for in other money
-                state().run->others_cash -= (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
-            }
-            if (units == 0.0) continue;
-        }
-        add(fill, units);
-    }
-}
-
 // What a fill has taken from the run, given those after it. A process that is told of it late has to go by what was held
 // then: the run may have turned its position round since.
-double LiveWallet::lost_by(const VenueFill& fill, std::span<const VenueFill> later) const {
-    double own = flow_->own(fill.symbol), held = flow_->held(fill.symbol);
+double lost_by(const OrderFlow& flow, const VenueFill& fill, std::span<const VenueFill> later) {
+    double own = flow.own(fill.symbol), held = flow.held(fill.symbol);
     for (const VenueFill& other : later) {
         if (other.symbol == fill.symbol) held -= toward(other.side, other.units);
     }
-    for (const LiveOrder& order : state().orders) {
-        if (order.symbol != fill.symbol || !flow_->is_own(order) || OrderFlow::sent_at(order) <= fill.time)
+    for (const LiveOrder& order : flow.state.orders) {
+        if (order.symbol != fill.symbol || !flow.is_own(order) || OrderFlow::sent_at(order) <= fill.time)
             continue;
         own -= toward(order.side, order.untold().units);
         held -= toward(order.side, order.untold().units);
@@ -51,79 +26,33 @@ double LiveWallet::lost_by(const VenueFill& fill, std::span<const VenueFill> lat
     return std::clamp(toward(fill.side, -own) - left, 0.0, fill.units);
 }
 
-void LiveWallet::add(const VenueFill& fill, double units) {
-    state().orders.push_back({.symbol = fill.symbol,
-                              .side = fill.side,
-                              .kind = state().run ? OrderKind::liquidation : OrderKind::market,
-                              .units = units,
-                              .asked = units,
-                              .is_of_run = state().run.has_value(),
-                              .id = state().next_id.take(),
-                              .client_id = fill.fill_id,
-                              .is_known = true,
-                              .is_over = true,
-                              .traded = {units, units * fill.price, fill.fee * units / fill.units}});
-}
-
-// Coins can leave an account without a trade, the venue may have closed a position, and what was bought on paper has never
-// been there. The run is told as of a sale, which brings it nothing.
-void LiveWallet::drop_what_is_gone() {
-    const bool has_nothing = std::exchange(is_from_paper_, false);
-    for (const auto& [symbol, units] : owned().held()) {
-        const double held = has_nothing ? 0.0 : std::copysign(1.0, units) * flow_->held(symbol);
-        const double missing = std::fabs(units) - std::fmax(held, 0.0);
-        const Answer<InstrumentGrid> grid = venue().grid(symbol);
-        const bool is_unknown = venue().asset_of(symbol).empty();  // and so is what is held of it
-        if (missing <= 0.0 || is_unknown || is_flat(grid ? grid->lots(missing) : missing)) continue;
-        flow_->log.add(
-            LiveError{fill("the account lacks {} {} of the {} that the run owned: it goes on without them",
-                           missing, symbol.str(), units),
-                      LiveError::Sense::refused});
-        const Side side = units > 0.0 ? Side::sell : Side::buy;
-        const double price = flow_->price_of(symbol);
-        add({.symbol = symbol, .side = side, .units = missing, .price = price}, missing);
-        if (traits_.is_spot) state().run->own.cash -= missing * price;
-    }
+void add(OrderFlow& flow, const VenueFill& fill, double units) {
+    flow.state.orders.push_back({.symbol = fill.symbol,
+                                 .side = fill.side,
+                                 .kind = flow.state.run ? OrderKind::liquidation : OrderKind::market,
+                                 .units = units,
+                                 .asked = units,
+                                 .is_of_run = flow.state.run.has_value(),
+                                 .id = flow.state.next_id.take(),
+                                 .client_id = fill.fill_id,
+                                 .is_known = true,
+                                 .is_over = true,
+                                 .traded = {units, units * fill.price, fill.fee * units / fill.units}});
 }
 
 // --- by its own orders ------------------------------------------------------------------------------------
 
-std::vector<Fill> LiveWallet::tell() {
-    std::vector<Fill> told;
-    if (!state().run && venue().is_interrupted()) return told;  // nobody will see what this call gives
-    // What the market has no more for now is sold by a later call, which no longer knows the order.
-    for (const auto& [symbol, wish] : unfinished_exits(false)) {
-        if (!state().wishes.find(symbol)) state().wishes[symbol] = wish;
-    }
-    join_exits();
-    // A stop is for what a market order has left, and so it is told after that.
-    std::ranges::stable_sort(state().orders, {}, &LiveOrder::rests);
-    // An order that never arrived waits for its wish: it is ordered anew once the account can be read.
-    const auto is_wished = [&](const LiveOrder& order) {
-        const Wish* wish = state().wishes.find(order.symbol);
-        return wish && wish->id == order.id && !order.is_known;
-    };
-    for (LiveOrder& order : state().orders) {
-        if (!flow_->is_own(order) || is_wished(order)) continue;
-        if (std::optional<Fill> fill = tell(order)) told.push_back(std::move(*fill));
-    }
-    std::erase_if(state().orders, [&](const LiveOrder& order) {
-        return order.is_over && order.untold().units <= 0 && !is_wished(order);
-    });
-    return told;
-}
-
 // Orders that were sent for what an earlier one has left are told together with it.
-void LiveWallet::join_exits() {
-    std::vector<LiveOrder>& orders = state().orders;
+void join_exits(OrderFlow& flow) {
+    std::vector<LiveOrder>& orders = flow.state.orders;
     for (std::size_t i = 0; i < orders.size(); ++i) {
         const auto goes_on = [&](const LiveOrder& later) {
             return later.id == orders[i].id && later.side == orders[i].side && later.is_over &&
-                   !later.rests() && flow_->is_own(later);
+                   !later.rests() && flow.is_own(later);
         };
         const auto later =
             std::find_if(orders.begin() + static_cast<std::ptrdiff_t>(i) + 1, orders.end(), goes_on);
-        if (!orders[i].is_over || !flow_->is_own(orders[i]) || later == orders.end()) continue;
+        if (!orders[i].is_over || !flow.is_own(orders[i]) || later == orders.end()) continue;
         later->traded = later->traded + orders[i].traded;
         later->told = later->told + orders[i].told;
         later->asked = std::fmax(later->asked, orders[i].asked);
@@ -134,22 +63,22 @@ void LiveWallet::join_exits() {
 
 // How many units a run is told of. What is left can be too little to be sold, or an order have nothing else to sell; and
 // one that buys takes along what was left before.
-double LiveWallet::count(const LiveOrder& order, const Traded& part) {
-    LiveRun& run = *state().run;
+double units_to_tell(OrderFlow& flow, const LiveOrder& order, const Traded& part) {
+    LiveRun& run = *flow.state.run;
     const double held = run.own.position(order.symbol);
     const bool sells = toward(order.side, held) < 0.0 && !order.rests();
     if (part.units <= 0.0 && !sells) return 0.0;
-    const double rest = flow_->is_sellable(order.symbol, held) ? 0.0 : held;
+    const double rest = flow.is_sellable(order.symbol, held) ? 0.0 : held;
     const double before = std::exchange(run.remainders[order.symbol], rest);
     const double units = part.units + toward(order.side, before - rest);
     return is_flat(units) ? 0.0 : units;
 }
 
 // A market order is told once, when it is over: whoever waits for it need not know about its parts.
-std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
+std::optional<Fill> tell(OrderFlow& flow, LiveOrder& order) {
     if (!order.rests() && !order.is_over) return std::nullopt;
     const Traded part = order.untold();
-    const double price = part.units > 0.0 ? part.cost / part.units : flow_->price_of(order.symbol);
+    const double price = part.units > 0.0 ? part.cost / part.units : flow.price_of(order.symbol);
     const bool takes_profit =
         order.take_profit && std::fabs(price - *order.take_profit) < std::fabs(price - order.price);
     // A leg closes whole lots of what it was for.
@@ -164,15 +93,121 @@ std::optional<Fill> LiveWallet::tell(LiveOrder& order) {
               part.fee,
               order.rests() ? part.units + unsold : std::fmax(order.asked, part.units)};
     order.told = order.traded;
-    if (state().run) {
-        if (part.units > 0.0) state().run->own.apply(fill);
-        fill.units = count(order, part);
+    if (flow.state.run) {
+        if (part.units > 0.0) flow.state.run->own.apply(fill);
+        fill.units = units_to_tell(flow, order, part);
         fill.requested_units = std::fmax(fill.requested_units, fill.units);
     }
     if (fill.units > 0.0) return fill;
     const bool has_failed = order.is_over && !(order.rests() && order.is_known);
-    if (has_failed) flow_->log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
+    if (has_failed) flow.log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
     return std::nullopt;
+}
+
+}  // namespace
+
+Ledger owned_by_run(const OrderFlow& flow) {
+    Ledger owned = flow.state.run->own;
+    owned.cash -= flow.state.run->drawn;
+    for (const LiveOrder& order : flow.state.orders) {
+        const Traded part = order.untold();
+        if (!flow.is_own(order) || part.units <= 0.0) continue;
+        owned.apply({order.symbol, order.side, part.units, part.cost / part.units, order.kind, order.id,
+                     part.fee, part.units});
+    }
+    return owned;
+}
+
+// Fills of orders that were placed elsewhere. By hand they are told like the account's own. To a run they are its
+// user's, and so are those of his orders here, unless they have sold what the run owned: no venue leaves two sides of
+// a position open, and none lends coins. Then the run has to know, whether the venue has liquidated the account or the
+// user has closed it.
+void add_others_fills(OrderFlow& flow) {
+    std::vector<VenueFill> fills = flow.take_others_fills();
+    std::ranges::stable_sort(fills, {}, &VenueFill::time);
+    for (std::size_t i = 0; i < fills.size(); ++i) {
+        const VenueFill& fill = fills[i];
+        if (!flow.state.run && flow.state.own_ids.contains(fill.order_id))
+            continue;  // the order itself tells of it
+        double units = fill.units;
+        if (flow.state.run) {
+            const double lost = lost_by(flow, fill, std::span(fills).subspan(i + 1));
+            units = is_flat(lost, fill.units) ? 0.0 : lost;
+            const double users = (fill.units - units) / fill.units;
+            const Answer<InstrumentGrid> grid = flow.venue().grid(fill.symbol);
+            if (grid ||
+                grid.error().sense != LiveError::Sense::refused) {  // else it was paid for in other money
+                flow.state.run->others_cash -= (toward(fill.side, fill.units * fill.price) + fill.fee) * users;
+            }
+            if (units == 0.0) continue;
+        }
+        add(flow, fill, units);
+    }
+}
+
+// Coins can leave an account without a trade, the venue may have closed a position, and what was bought on paper has never
+// been there. The run is told as of a sale, which brings it nothing.
+void drop_what_is_gone(OrderFlow& flow, bool has_nothing) {
+    for (const auto& [symbol, units] : owned_by_run(flow).held()) {
+        const double held = has_nothing ? 0.0 : std::copysign(1.0, units) * flow.held(symbol);
+        const double missing = std::fabs(units) - std::fmax(held, 0.0);
+        const Answer<InstrumentGrid> grid = flow.venue().grid(symbol);
+        const bool is_unknown = flow.venue().asset_of(symbol).empty();  // and so is what is held of it
+        if (missing <= 0.0 || is_unknown || is_flat(grid ? grid->lots(missing) : missing)) continue;
+        flow.log.add(
+            LiveError{fill("the account lacks {} {} of the {} that the run owned: it goes on without them",
+                           missing, symbol.str(), units),
+                      LiveError::Sense::refused});
+        const Side side = units > 0.0 ? Side::sell : Side::buy;
+        const double price = flow.price_of(symbol);
+        add(flow, {.symbol = symbol, .side = side, .units = missing, .price = price}, missing);
+        if (flow.venue().traits().is_spot) flow.state.run->own.cash -= missing * price;
+    }
+}
+
+// What an exit or a stop has traded only in part, because the market had no more for it.
+SymbolTable<Wish> unfinished_exits(const OrderFlow& flow, bool are_stops_meant) {
+    SymbolTable<Wish> unfinished;
+    if (!flow.state.run) return unfinished;
+    for (const LiveOrder& order : flow.state.orders) {
+        const bool is_exit = order.kind != OrderKind::limit && order.kind != OrderKind::liquidation;
+        if (!is_exit || !flow.is_own(order) || !order.is_over || !order.is_known) continue;
+        if (order.rests() && !are_stops_meant) continue;
+        unfinished.erase(order.symbol);  // the last order counts
+        const double held = flow.own(order.symbol);
+        const double rest = std::fmin(order.units - order.traded.units, toward(order.side, -held));
+        if (order.traded.units <= 0.0 || rest <= 0.0 || !flow.is_sellable(order.symbol, rest)) continue;
+        unfinished[order.symbol] = {.id = order.id,
+                                    .side = held > 0.0 ? Side::buy : Side::sell,
+                                    .size = Size::units(std::fabs(held) - rest),
+                                    .held = held};
+    }
+    return unfinished;
+}
+
+std::vector<Fill> tell_fills(OrderFlow& flow) {
+    std::vector<Fill> told;
+    if (!flow.state.run && flow.venue().is_interrupted()) return told;  // nobody will see what this call gives
+    // What the market has no more for now is sold by a later call, which no longer knows the order.
+    for (const auto& [symbol, wish] : unfinished_exits(flow, false)) {
+        if (!flow.state.wishes.find(symbol)) flow.state.wishes[symbol] = wish;
+    }
+    join_exits(flow);
+    // A stop is for what a market order has left, and so it is told after that.
+    std::ranges::stable_sort(flow.state.orders, {}, &LiveOrder::rests);
+    // An order that never arrived waits for its wish: it is ordered anew once the account can be read.
+    const auto is_wished = [&](const LiveOrder& order) {
+        const Wish* wish = flow.state.wishes.find(order.symbol);
+        return wish && wish->id == order.id && !order.is_known;
+    };
+    for (LiveOrder& order : flow.state.orders) {
+        if (!flow.is_own(order) || is_wished(order)) continue;
+        if (std::optional<Fill> fill = tell(flow, order)) told.push_back(std::move(*fill));
+    }
+    std::erase_if(flow.state.orders, [&](const LiveOrder& order) {
+        return order.is_over && order.untold().units <= 0 && !is_wished(order);
+    });
+    return told;
 }
 
 }  // namespace torvex

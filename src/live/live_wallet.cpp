@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "live/fills.h"
 #include "live/legs.h"
 #include "wallet/saved_amounts.h"
 
@@ -20,17 +21,7 @@ Units LiveWallet::position(const Symbol& symbol) const {
 }
 
 Ledger LiveWallet::owned() const {
-    if (state().run) {
-        Ledger owned = state().run->own;
-        owned.cash -= state().run->drawn;
-        for (const LiveOrder& order : state().orders) {
-            const Traded part = order.untold();
-            if (!flow_->is_own(order) || part.units <= 0.0) continue;
-            owned.apply({order.symbol, order.side, part.units, part.cost / part.units, order.kind, order.id,
-                         part.fee, part.units});
-        }
-        return owned;
-    }
+    if (state().run) return owned_by_run(*flow_);
     Ledger owned{flow_->account().cash};
     for (const auto& [symbol, units] : positions()) owned.positions[symbol].units = units;
     return owned;
@@ -90,9 +81,9 @@ Answer<void> LiveWallet::refresh_account() {
     Answer<void> read = flow_->read();
     is_read_ = read.has_value();
     if (!read) return read;
-    take_others_fills();
+    add_others_fills(*flow_);
     if (!state().run) return {};
-    drop_what_is_gone();
+    drop_what_is_gone(*flow_, std::exchange(is_from_paper_, false));
     // What the run was not told of has not moved its cash yet.
     double cash = flow_->account().cash;
     for (const LiveOrder& order : state().orders) {
@@ -130,7 +121,7 @@ std::vector<Fill> LiveWallet::poll_fills() {
         drop_left_parts();
         keep_all_guarded(*flow_);
     }
-    return tell();
+    return tell_fills(*flow_);
 }
 
 // --- runs -------------------------------------------------------------------------------------------------

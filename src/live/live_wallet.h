@@ -79,16 +79,6 @@ private:
     Ledger owned() const;  // what is own of all symbols
     double units_of(const Size& size, const Symbol& symbol, double price) const;
 
-    // --- what has traded: fills.cpp ---
-    std::optional<Fill> tell(LiveOrder& order);
-    double count(const LiveOrder& order, const Traded& part);
-    std::vector<Fill> tell();
-    void join_exits();
-    void take_others_fills();
-    double lost_by(const VenueFill& fill, std::span<const VenueFill> later) const;
-    void add(const VenueFill& fill, double units);
-    void drop_what_is_gone();
-
     // --- submissions ---
     bool is_settled_next(const Symbol& symbol) const {
         return gathering_ && gathering_->is_settled_next && gathering_->is_settled_next(symbol);
@@ -115,7 +105,6 @@ private:
     void remember(const Symbol& symbol, Wish wish);
     bool leaves(const Symbol& symbol, const Wish& wish) const;
     SymbolTable<Wish> take_due(bool has_spoken);
-    SymbolTable<Wish> unfinished_exits(bool are_stops_meant) const;
     Submission send(const SymbolTable<Wish>& wishes);
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);

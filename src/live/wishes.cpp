@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "live/budget.h"
+#include "live/fills.h"
 #include "live/legs.h"
 #include "live/live_wallet.h"
 
@@ -103,31 +104,11 @@ void LiveWallet::send_orders() {
     }
 }
 
-// What an exit or a stop has traded only in part, because the market had no more for it.
-SymbolTable<Wish> LiveWallet::unfinished_exits(bool are_stops_meant) const {
-    SymbolTable<Wish> unfinished;
-    if (!state().run) return unfinished;
-    for (const LiveOrder& order : state().orders) {
-        const bool is_exit = order.kind != OrderKind::limit && order.kind != OrderKind::liquidation;
-        if (!is_exit || !flow_->is_own(order) || !order.is_over || !order.is_known) continue;
-        if (order.rests() && !are_stops_meant) continue;
-        unfinished.erase(order.symbol);  // the last order counts
-        const double held = flow_->own(order.symbol);
-        const double rest = std::fmin(order.units - order.traded.units, toward(order.side, -held));
-        if (order.traded.units <= 0.0 || rest <= 0.0 || !flow_->is_sellable(order.symbol, rest)) continue;
-        unfinished[order.symbol] = {.id = order.id,
-                                    .side = held > 0.0 ? Side::buy : Side::sell,
-                                    .size = Size::units(std::fabs(held) - rest),
-                                    .held = held};
-    }
-    return unfinished;
-}
-
 // The wishes whose orders are to go out now, anew or for the first time. Those that are to make a position larger wait until
 // the strategy has spoken: it may not want in any more, or has asked for something else since. And a stop that has traded
 // since has answered all wishes but those to be out.
 SymbolTable<Wish> LiveWallet::take_due(bool has_spoken) {
-    SymbolTable<Wish> due = unfinished_exits(true);
+    SymbolTable<Wish> due = unfinished_exits(*flow_, true);
     for (auto& [symbol, wish] : std::exchange(state().wishes, {})) {
         if (!wish.held) {
             due[symbol] = wish;
