@@ -17,12 +17,17 @@ struct MetricRow {
     std::string_view key;  // the section of the document, a dot and the name
     Better better;
     bool is_count;                      // a whole number
+    bool is_money;                      // which counts what an account has made before
     MaybeReal (*value)(RunFacts& run);  // nothing where it is undefined
 
-    // A formula takes the facts of a run, and gives a count or a real: for certain, or where it is defined.
+    // A formula takes the facts of a run, and gives a count, money or a real: for certain, or where it is defined.
     template <class Formula>
     consteval MetricRow(std::string_view key, Better better, Formula)
-        : key(key), better(better), is_count(gives_count<Formula>), value(given_by<Formula>) {}
+        : key(key),
+          better(better),
+          is_count(gives_count<Formula>),
+          is_money(gives_money<Formula>),
+          value(given_by<Formula>) {}
 
     std::string_view section() const { return key.substr(0, key.find('.')); }
     std::string_view name() const { return key.substr(key.find('.') + 1); }
@@ -32,12 +37,16 @@ private:
     template <class Formula, class Given = std::invoke_result_t<Formula, RunFacts&>>
     static constexpr bool gives_count =
         std::is_same_v<Given, Count> || std::is_same_v<Given, std::optional<Count>>;
+    template <class Formula>
+    static constexpr bool gives_money = std::is_same_v<std::invoke_result_t<Formula, RunFacts&>, Money>;
 
     template <class Formula>
     static MaybeReal given_by(RunFacts& run) {
         if constexpr (gives_count<Formula>) {
             const std::optional<Count> count = Formula()(run);
             return count ? MaybeReal(static_cast<double>(*count)) : MaybeReal();
+        } else if constexpr (gives_money<Formula>) {
+            return Formula()(run).amount;
         } else {
             return Formula()(run);
         }

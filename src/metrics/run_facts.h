@@ -9,6 +9,11 @@
 
 namespace torvex {
 
+// An amount of money. Metrics that give one are larger where an account has grown before.
+struct Money {
+    MaybeReal amount;
+};
+
 class RunFacts {
 public:
     // Tells of this run from here on, which is read where it lies. The arrays of earlier runs are used again, so
@@ -35,9 +40,8 @@ public:
         return slice_.costs ? MaybeReal(slice_.costs->total_without - slice_.total_return()) : MaybeReal();
     }
 
-    // An amount of money, as it is told.
-    double money(double amount) const { return slice_.scale * amount; }
-    MaybeReal money(MaybeReal amount) const { return amount ? MaybeReal(money(*amount)) : amount; }
+    // An amount, as it is told.
+    Money money(MaybeReal amount) const { return {amount ? MaybeReal(slice_.scale * *amount) : amount}; }
 
     // How long so many bars last, where both are known.
     MaybeReal seconds(auto bars) const {

@@ -73,7 +73,7 @@ std::vector<Metric> SweepSettings::window_columns() const {
     if (!best_by) return columns();
     std::vector<Metric> columns = {best_by->metric};
     std::ranges::remove_copy(named, std::back_inserter(columns), best_by->metric);
-    if (is_amount(best_by->metric) && !std::ranges::count(named, kBefore)) columns.push_back(kBefore);
+    if (best_by->metric.row().is_money && !std::ranges::count(named, kBefore)) columns.push_back(kBefore);
     return columns;
 }
 
@@ -113,7 +113,7 @@ Judges::Judges(const Trials& trials, const SweepSettings& settings)
     read_.push_back("run.ruin_bar");
     if (settings.best_by) {
         read_.push_back(settings.best_by->metric);
-        if (is_amount(settings.best_by->metric)) read_.push_back(kBefore);
+        if (settings.best_by->metric.row().is_money) read_.push_back(kBefore);
         if (needed_losses(settings.best_by->metric)) read_.push_back("returns.total");
     }
     if (settings.asks_for_costs()) free_.emplace(trials).account.costs = {};

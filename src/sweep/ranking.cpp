@@ -40,13 +40,6 @@ std::vector<MaybeReal> keys_of_member(const Scores& scores, const Surface& surfa
 
 }  // namespace
 
-bool is_amount(Metric metric) {
-    static constexpr Metric amounts[] = {
-        "run.final_equity",   "trades.expectancy",   "trades.average_win",     "trades.average_loss",
-        "trades.largest_win", "trades.largest_loss", "costs.total_commission", "costs.total_slippage_cost"};
-    return std::ranges::count(amounts, metric) > 0;
-}
-
 const char* needed_losses(Metric metric) {
     static constexpr Metric of_trades[] = {"trades.profit_factor", "trades.payoff_ratio",
                                            "trades.kelly_fraction", "trades.average_loss",

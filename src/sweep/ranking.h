@@ -10,9 +10,6 @@ namespace torvex {
 // What costs took off a run is known only to who runs it without them, too.
 inline bool is_cost(Metric metric) { return metric.row().section() == "costs"; }
 
-// An amount of money is larger where an account has grown before.
-bool is_amount(Metric metric);
-
 // What a metric has no value without, however much was earned: "a trade that lost". Null for those that need no loss.
 const char* needed_losses(Metric metric);
 

@@ -60,7 +60,7 @@ Status rank(Sweep& sweep, std::vector<Scores::Voice> voices, const RankBy& by) {
     sweep.ranked = std::ranges::count_if(ranking->keys, &MaybeReal::has_value);
     sweep.rows = best_first(ranking->keys, by.better());
     const bool is_by_window = sweep.settings.window > 0 && sweep.members.empty();
-    if (is_by_window && is_amount(by.metric)) sweep.hangs_on_growth = hangs_on_growth(sweep, scores, by);
+    if (is_by_window && by.metric.row().is_money) sweep.hangs_on_growth = hangs_on_growth(sweep, scores, by);
     sweep.smoothed = std::move(ranking->smoothed);
     sweep.choices = std::move(ranking->choices);
     return {};
