@@ -25,8 +25,7 @@ RunSlice nothing_from(std::uint64_t bar) { return {.equity = {}, .initial_equity
 
 // The price at which an account trades its share of a fill, on the same bar: the larger an order, the further it slips.
 double price_of_share(const Fill& fill, double share, const TradingCosts& costs, const Snapshot& bar) {
-    // All other models slip by the same share of the price, whatever the size.
-    if (!std::holds_alternative<VolumeParticipationSlippage>(costs.slippage)) return fill.price;
+    if (std::holds_alternative<NoSlippage>(costs.slippage)) return fill.price;
     const Candle* candle = bar.bar_of(fill.symbol);
     if (!candle) return fill.price;
     const auto slipped = [&](double units) {
