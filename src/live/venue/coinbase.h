@@ -15,7 +15,16 @@ class CoinbaseBackend final : public VenueBackend {
 public:
     CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside);
 
-    VenueTraits traits() const override { return {quote_ccy_, "coinbase", false, true, 0.02, true, 32, true}; }
+    VenueTraits traits() const override {
+        return {.quote_ccy = quote_ccy_,
+                .data_source = "coinbase",
+                .is_demo = false,
+                .is_spot = true,
+                .purchase_room = 0.02,
+                .links_legs = true,
+                .longest_id = 32,
+                .stops_have_limits = true};
+    }
     std::string asset_of(const Symbol& symbol) const override {
         return symbol.str().substr(0, symbol.str().find('-'));
     }

@@ -16,7 +16,15 @@ class KrakenBackend final : public VenueBackend {
 public:
     KrakenBackend(KrakenAccess access, std::string quote_ccy, Outside outside);
 
-    VenueTraits traits() const override { return {quote_ccy_, "kraken", false, true, 0.01, false, 18}; }
+    VenueTraits traits() const override {
+        return {.quote_ccy = quote_ccy_,
+                .data_source = "kraken",
+                .is_demo = false,
+                .is_spot = true,
+                .purchase_room = 0.01,
+                .links_legs = false,
+                .longest_id = 18};
+    }
     std::string asset_of(const Symbol& symbol) const override;
     Answer<VenueAccount> fetch_account() override;
     Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;

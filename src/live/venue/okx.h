@@ -15,7 +15,15 @@ class OkxBackend final : public VenueBackend {
 public:
     explicit OkxBackend(OkxAccess access, Outside outside);
 
-    VenueTraits traits() const override { return {"USDT", "okx", access_.demo, false, 0.0, true, 32}; }
+    VenueTraits traits() const override {
+        return {.quote_ccy = "USDT",
+                .data_source = "okx",
+                .is_demo = access_.demo,
+                .is_spot = false,
+                .purchase_room = 0.0,
+                .links_legs = true,
+                .longest_id = 32};
+    }
     std::string asset_of(const Symbol& symbol) const override { return symbol.str(); }
     Answer<VenueAccount> fetch_account() override;
     Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;
