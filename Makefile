@@ -35,8 +35,8 @@ module: configure
 	cmake --build $(BUILD) --target torvex
 
 configure: $(INSTALLED)
-	@cmake -S . -B $(BUILD) -G Ninja -DCMAKE_BUILD_TYPE=Release -DPYTHON=$(PYTHON) >/dev/null
-	@cmake -S . -B $(BUILD)/sanitized -G Ninja -DCMAKE_BUILD_TYPE=Sanitized -DPYTHON=$(PYTHON) >/dev/null
+	@cmake -S . -B $(BUILD) -G Ninja -DCMAKE_BUILD_TYPE=Release -DPython_EXECUTABLE=$(PYTHON) >/dev/null
+	@cmake -S . -B $(BUILD)/sanitized -G Ninja -DCMAKE_BUILD_TYPE=Sanitized -DPython_EXECUTABLE=$(PYTHON) >/dev/null
 
 $(INSTALLED): tools/install-missing
 	@PYTHON=$(PYTHON) tools/install-missing

@@ -14,7 +14,7 @@ std::string described(const Json& found) {
         const std::string digits = plain(*real);
         return fill("floating point `{}`", digits.contains('.') ? digits : digits + ".0");
     }
-    if (const auto* text = found.text()) return fill("string {}", quoted(*text));
+    if (const auto* text = found.text()) return fill("string {}", in_quotes(*text));
     if (found.list()) return "sequence";
     return found.object() ? "map" : "null";
 }

@@ -97,7 +97,7 @@ std::string lower_case(std::string_view text) {
     return lower;
 }
 
-std::string quoted(std::string_view text) {
+std::string in_quotes(std::string_view text) {
     static constexpr std::string_view escaped("\"\\\t\r\n\0", 6), letters = "\"\\trn0";
     std::string result = "\"";
     while (!text.empty()) {

@@ -22,7 +22,7 @@ std::string_view trimmed(std::string_view text);
 std::string lower_case(std::string_view text);
 
 // A text between double quotes, with quotes, backslashes and whatever a reader would not see escaped.
-std::string quoted(std::string_view text);
+std::string in_quotes(std::string_view text);
 
 inline std::string shown(std::string_view text) { return std::string(text); }
 inline std::string shown(double value) { return plain(value); }

@@ -45,11 +45,11 @@ std::vector<NamedSeries> named_series(const SeriesSet& series) {
         std::vector<std::string> parts;
         if (!name.empty() && at != 0) {
             one.selector.symbol = Symbol(name.substr(0, at));
-            parts.push_back(quoted(one.selector.symbol->str()));
+            parts.push_back(in_quotes(one.selector.symbol->str()));
         }
         if (at != name.npos) {
             one.selector.stream = StreamId(std::string(name.substr(at + 1)));
-            parts.push_back(fill("stream={}", quoted(one.selector.stream->str())));
+            parts.push_back(fill("stream={}", in_quotes(one.selector.stream->str())));
         }
         one.written = fill("`pick({})`", joined(parts, ", "));
         if (!one.selector.is_empty()) named.push_back(std::move(one));

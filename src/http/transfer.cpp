@@ -41,7 +41,7 @@ bool is_control(char character) {
 Status Transfer::send(void* connections, const Settings& settings) {
     const auto address = Address::of(url_);
     if (!address) return network_error("the address is no http or https address with a host");
-    if (redirects_ > 0 && address->server != server_) std::erase_if(headers_, &Header::is_secret);
+    if (redirects_ > 0 && address->server != server_) std::erase_if(headers_, std::mem_fn(&Header::is_secret));
     server_ = address->server;
     response_ = {.url = address->shown};
     has_head_ = false;

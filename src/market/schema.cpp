@@ -34,7 +34,7 @@ std::size_t SchemaBuilder::add_typed(std::string_view key, OverlayType type) {
     if (const auto index = open_.index_of(key)) {
         const OverlayType registered = open_.columns_[*index].type;
         if (registered == type) return *index;
-        fail_equality(fill("column {} was already registered as {}; cannot re-register as {}", quoted(key),
+        fail_equality(fill("column {} was already registered as {}; cannot re-register as {}", in_quotes(key),
                            type_name(registered), type_name(type)),
                       type_name(registered), type_name(type));
     }

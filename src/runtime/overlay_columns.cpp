@@ -35,17 +35,17 @@ Result<OverlayColumns> OverlayColumns::prepare(const Schema& input, std::vector<
         const auto type = overlay_type(indicator.output_type());
         if (!type) {
             return refuse(fill("overlay column {} produces {}, not a scalar (Real / Bool / Str) column",
-                               quoted(name), type_name(indicator.output_type())));
+                               in_quotes(name), type_name(indicator.output_type())));
         }
         if (input.index_of(name)) {
             return refuse(
                 fill("overlay column {} collides with an existing overlay column already on the input series",
-                     quoted(name)));
+                     in_quotes(name)));
         }
         const std::size_t before = schema.size();
         schema.add_typed(name, *type);
         if (schema.size() == before)
-            return refuse(fill("overlay column {} is defined more than once", quoted(name)));
+            return refuse(fill("overlay column {} is defined more than once", in_quotes(name)));
     }
     OverlayColumns prepared;
     prepared.schema_ = std::move(schema).finish();

@@ -6,8 +6,8 @@ namespace torvex {
 
 std::string Selector::debug() const {
     return fill("Selector { symbol: {}, stream: {} }",
-                symbol ? fill("Some({})", quoted(symbol->str())) : "None",
-                stream ? fill("Some(StreamId({}))", quoted(stream->str())) : "None");
+                symbol ? fill("Some({})", in_quotes(symbol->str())) : "None",
+                stream ? fill("Some(StreamId({}))", in_quotes(stream->str())) : "None");
 }
 
 }  // namespace torvex

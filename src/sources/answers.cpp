@@ -16,7 +16,7 @@ Result<T> read_number(const Json& value, std::string_view what, std::string_view
     if (const std::string* text = value.text()) {
         Result<T> number = parse(*text);
         if (number) return number;
-        return refuse_decoding(fill("{}`{}` = {}: {}", what, name, quoted(*text), number.error().text()));
+        return refuse_decoding(fill("{}`{}` = {}: {}", what, name, in_quotes(*text), number.error().text()));
     }
     T number{};
     if (load(value, number)) return number;

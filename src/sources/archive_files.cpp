@@ -115,7 +115,8 @@ Result<T> read_field(const ArchiveFile& file, std::string_view name, std::string
                      Result<T> (*parse)(std::string_view)) {
     Result<T> read = parse(field);
     if (read) return read;
-    return refuse_decoding(fill("{}: `{}` = {}: {}", file.address, name, quoted(field), read.error().text()));
+    return refuse_decoding(
+        fill("{}: `{}` = {}: {}", file.address, name, in_quotes(field), read.error().text()));
 }
 
 Status fold_prices(const ArchiveFile& file, Fold& fold, const std::function<bool()>& should_stop) {

@@ -75,13 +75,13 @@ Result<Frequency> parse_interval(std::string_view written) {
     while (unit_at > 0 && !begins_character(token[unit_at])) --unit_at;
     const std::string_view digits = token.substr(0, unit_at), unit = token.substr(unit_at);
     const auto unknown_unit = [&] {
-        return refuse(fill("interval {}: unknown unit {}", quoted(token), quoted(unit)));
+        return refuse(fill("interval {}: unknown unit {}", in_quotes(token), in_quotes(unit)));
     };
     if (unit.size() > 1) return unknown_unit();
 
     const Result<std::uint32_t> count = digits.empty() ? 1 : parse_integer<std::uint32_t>(digits);
-    if (!count) return refuse(fill("invalid interval {}", quoted(token)));
-    if (*count == 0) return refuse(fill("interval {}: multiplier must be positive", quoted(token)));
+    if (!count) return refuse(fill("invalid interval {}", in_quotes(token)));
+    if (*count == 0) return refuse(fill("interval {}: multiplier must be positive", in_quotes(token)));
     const auto known = kUnits.find(unit[0]);
     if (known == std::string_view::npos) return unknown_unit();
     return Frequency{static_cast<Frequency::Unit>(known), *count};
@@ -89,7 +89,7 @@ Result<Frequency> parse_interval(std::string_view written) {
 
 Result<sys_days> parse_date(std::string_view token, sys_days today) {
     const auto day = find_day(lower_case(trimmed(token)), today);
-    if (!day) return refuse(fill("invalid date {}", quoted(token)));
+    if (!day) return refuse(fill("invalid date {}", in_quotes(token)));
     return *day;
 }
 

@@ -9,7 +9,7 @@ namespace {
 
 std::unexpected<Refusal> within_column(std::string_view name, std::string_view origin, auto&& failed) {
     return std::unexpected(
-        std::move(failed.error()).within_key(name).within(fill("overlay {} in {}: ", quoted(name), origin)));
+        std::move(failed.error()).within_key(name).within(fill("overlay {} in {}: ", in_quotes(name), origin)));
 }
 
 }  // namespace

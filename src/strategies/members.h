@@ -94,7 +94,7 @@ public:
             Member* member = find(Symbol(text));
             if (!member) member = add(Symbol(text));
             if (!member) continue;
-            const std::string place = fill("symbols[{}]", torvex::quoted(text));
+            const std::string place = fill("symbols[{}]", torvex::in_quotes(text));
             if (!state.object()) return refuse(fill("{}: expected an object, got {}", place, state.write()));
             if (Status status = load_parts(state, *member); !status) {
                 return within(place + " > ", std::move(status));

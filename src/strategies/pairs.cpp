@@ -111,7 +111,9 @@ void Pairs::trade(Wallet& account) {
 std::size_t Pairs::quiet_bars() const {
     const Position &left = *left_position_, &right = *right_position_;
     const bool is_whole = left.is_long() == right.is_short() && left.is_short() == right.is_long();
-    return is_ready() && is_whole && !guard(left) ? rebalance_.bars_until_one_holds(TradeRules::quiet_bars(left)) : 0;
+    return is_ready() && is_whole && !guard(left)
+               ? rebalance_.bars_until_one_holds(TradeRules::quiet_bars(left))
+               : 0;
 }
 
 // A paper account refuses only what its owner can't carry, and trades the other leg all the same.

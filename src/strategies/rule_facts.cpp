@@ -8,7 +8,9 @@ void each_rule(const Strategy& strategy, const TellRule& tell) {
 
 Readiness readiness_of(const Strategy& strategy) {
     Readiness slowest;
-    each_rule(strategy, [&](const RuleFacts& rule) { slowest = Readiness::together({slowest, rule.readiness}); });
+    each_rule(strategy, [&](const RuleFacts& rule) {
+        slowest = Readiness::together({slowest, rule.readiness});
+    });
     return slowest;
 }
 

@@ -9,7 +9,7 @@ Frequency make(Arguments& arguments) {
 }
 
 std::string token(const Frequency& frequency) { return frequency.as_token(); }
-std::string write(const Frequency& frequency) { return fill("Frequency({})", quoted(frequency.as_token())); }
+std::string write(const Frequency& frequency) { return fill("Frequency({})", in_quotes(frequency.as_token())); }
 Ref reduce(const Frequency& frequency) { return rebuilt_by_class<Frequency>(frequency.as_token()); }
 
 const Frequency& itself(const Frequency& frequency) { return frequency; }

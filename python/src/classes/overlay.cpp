@@ -32,7 +32,7 @@ OverlayInfo make(Arguments& arguments) {
         cells[i] = value_of(value, type);
         if (!cells[i]) {
             raise(PyExc_ValueError, fill("overlay value at index {}: schema declared {}, got Python {}", i,
-                                         type_name(type), quoted(type_name_of(value))));
+                                         type_name(type), in_quotes(type_name_of(value))));
         }
     }
     return OverlayInfo(schema, std::move(cells));
@@ -58,7 +58,7 @@ std::string debug_cell(const OverlayCell& cell) {
     struct Write {
         std::string operator()(double value) const { return torvex::debug(value); }
         std::string operator()(bool value) const { return value ? "true" : "false"; }
-        std::string operator()(const SharedText& text) const { return quoted(text.str()); }
+        std::string operator()(const SharedText& text) const { return in_quotes(text.str()); }
     };
     return cell ? fill("Some({}({}))", type_name(type_of(*cell)), std::visit(Write(), *cell)) : "None";
 }

@@ -47,7 +47,7 @@ int contains(PyObject* self, PyObject* key) {
 }
 std::string write(const SchemaPtr& schema) {
     std::vector<std::string> columns = column_texts(*schema);
-    std::ranges::transform(columns, columns.begin(), quoted);
+    std::ranges::transform(columns, columns.begin(), in_quotes);
     return fill("Schema(columns=[{}])", joined(columns, ", "));
 }
 Ref reduce(const SchemaPtr& schema) {
@@ -100,8 +100,8 @@ Ref rebuild_schema(Arguments& arguments) {
     for (std::size_t i = 0; i < keys.size(); ++i) {
         const auto known = std::ranges::find(kTypes, types[i], &TypeText::text);
         if (known == std::end(kTypes)) {
-            raise(PyExc_ValueError,
-                  fill("_rebuild_schema: unknown column type {} (expected real/bool/str)", quoted(types[i])));
+            raise(PyExc_ValueError, fill("_rebuild_schema: unknown column type {} (expected real/bool/str)",
+                                         in_quotes(types[i])));
         }
         add_column(builder, keys[i], known->type);
     }

@@ -29,8 +29,8 @@ bool matches(const Selector& selector, Arguments& arguments) {
 
 std::string write(const Selector& selector) {
     std::vector<std::string> parts;
-    if (selector.symbol) parts.push_back("symbol=" + quoted(selector.symbol->str()));
-    if (selector.stream) parts.push_back("stream=" + quoted(selector.stream->str()));
+    if (selector.symbol) parts.push_back("symbol=" + in_quotes(selector.symbol->str()));
+    if (selector.stream) parts.push_back("stream=" + in_quotes(selector.stream->str()));
     return fill("Selector({})", joined(parts, ", "));
 }
 Ref reduce(const Selector& selector) { return rebuilt_by_class<Selector>(symbol(selector), stream(selector)); }

@@ -20,7 +20,7 @@ Adapter column_of(Carrier<Out, Constant...> handle, std::string_view name) {
         raise(PyExc_TypeError,
               fill("overlay column {} reads plain numbers, and there are only bars to feed it; root it at "
                    "a bar field such as close()",
-                   quoted(name)));
+                   in_quotes(name)));
     }
     if (root_of(handle) == Root::snapshot) return Adapter(under<Snapshot>(std::move(handle)));
     return Adapter(under<Atom>(std::move(handle)));
@@ -33,7 +33,7 @@ Adapter column_of(PyObject* handle, std::string_view name) {
     raise(PyExc_TypeError,
           fill("overlay column {} must be an Indicator, Signal, or StrSource (or pass the whole overlay "
                "set as a YAML string)",
-               quoted(name)));
+               in_quotes(name)));
 }
 
 std::vector<OverlayColumns::Column> handles_in(PyObject* dict) {

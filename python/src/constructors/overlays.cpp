@@ -10,8 +10,8 @@ namespace {
     for (const auto& column : schema.columns()) keys.push_back(column.key);
     raise(PyExc_ValueError,
           keys.empty()
-              ? fill("unknown overlay key {}: no columns registered on this schema", quoted(key))
-              : fill("unknown overlay key {}. Registered columns: {}", quoted(key), joined(keys, ", ")));
+              ? fill("unknown overlay key {}: no columns registered on this schema", in_quotes(key))
+              : fill("unknown overlay key {}. Registered columns: {}", in_quotes(key), joined(keys, ", ")));
 }
 
 struct Column {

@@ -36,7 +36,7 @@ std::size_t size(const AnySharedMulti& self) { return self.names.size(); }
 
 std::string listed(const AnySharedMulti& self) {
     std::vector<std::string> quoted_names = names(self);
-    std::ranges::transform(quoted_names, quoted_names.begin(), quoted);
+    std::ranges::transform(quoted_names, quoted_names.begin(), in_quotes);
     return fill("[{}]", joined(quoted_names, ", "));
 }
 

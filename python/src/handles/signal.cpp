@@ -67,8 +67,9 @@ const ClassRow& class_row<AnySignal>() {
         .slots = {repr<write>(), slot<connect_operands<make::and_>>(Py_nb_and),
                   slot<connect_operands<make::or_>>(Py_nb_or), slot<connect_operands<make::xor_>>(Py_nb_xor),
                   slot<invert>(Py_nb_invert), slot<is_handle_true>(Py_nb_bool)},
-        .advice = "a signal is a comparison of indicators, such as `close() > sma(close(), 20)`; "
-                  "whether two are equal is `hour().eq(9)`",
+        .advice =
+            "a signal is a comparison of indicators, such as `close() > sma(close(), 20)`; "
+            "whether two are equal is `hour().eq(9)`",
     };
     return row;
 }

@@ -24,7 +24,7 @@ AnySignal compare_texts(const AnyStrSource& self, Arguments& arguments) {
 
 std::string write_text(const AnyStrSource& self) {
     const auto text = current(self);
-    return fill("StrSource(value={})", text ? quoted(text->str()) : "None");
+    return fill("StrSource(value={})", text ? in_quotes(text->str()) : "None");
 }
 
 // --- AtomSource -------------------------------------------------------------------------------------------

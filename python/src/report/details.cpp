@@ -54,7 +54,7 @@ WalletError parse_error(std::string_view message) {
     for (std::uint8_t i = 0; i <= last; ++i) {
         if (text(static_cast<WalletError>(i)) == message) return static_cast<WalletError>(i);
     }
-    raise(PyExc_ValueError, fill("_rebuild_run_report: unknown error {}", quoted(message)));
+    raise(PyExc_ValueError, fill("_rebuild_run_report: unknown error {}", in_quotes(message)));
 }
 
 Rejected rejected(PyObject* tuple) {

@@ -63,7 +63,7 @@ BinanceVision make_binance_vision(Arguments& arguments) {
     auto base_url = arguments.take<std::optional<std::string>>();
     const bool is_futures = market == "futures" || market == "um";
     if (!is_futures && market != "spot") {
-        raise(PyExc_ValueError, fill("market must be 'spot' or 'futures' (got {})", quoted(market)));
+        raise(PyExc_ValueError, fill("market must be 'spot' or 'futures' (got {})", in_quotes(market)));
     }
     BinanceVision client(is_futures ? BinanceVision::Market::futures : BinanceVision::Market::spot);
     set(client.base_url, std::move(base_url));

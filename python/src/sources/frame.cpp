@@ -26,7 +26,7 @@ FrameKind::FrameKind(std::string_view name) : library_(lower_case(name)) {
     if (library_ == "polars" || library_ == "pandas") return;
     if (library_ != "numpy" && library_ != "dict") {
         raise(PyExc_ValueError,
-              fill("output must be 'polars', 'pandas', or 'numpy' (got {})", quoted(library_)));
+              fill("output must be 'polars', 'pandas', or 'numpy' (got {})", in_quotes(library_)));
     }
     library_.clear();
 }

@@ -35,7 +35,7 @@ ProviderPtr make_provider(std::string_view id) {
     if (row != std::end(kProviders)) return row->make();
     std::vector<std::string_view> ids;
     for (const ProviderRow& known : kProviders) ids.push_back(known.id);
-    raise(PyExc_ValueError, fill("unknown provider {}. Known providers: {}", quoted(id), joined(ids, ", ")));
+    raise(PyExc_ValueError, fill("unknown provider {}. Known providers: {}", in_quotes(id), joined(ids, ", ")));
 }
 
 Ref fetch(Arguments& arguments) {

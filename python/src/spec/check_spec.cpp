@@ -29,8 +29,8 @@ std::optional<std::string_view> required_type(const SpecHole& hole) {
 }
 std::string write_hole(const SpecHole& hole) {
     const auto type = required_type(hole);
-    return fill("SpecHole(name={}, origin={}, required_type={})", quoted(name(hole)), quoted(origin(hole)),
-                type ? fill("Some({})", quoted(*type)) : "None");
+    return fill("SpecHole(name={}, origin={}, required_type={})", in_quotes(name(hole)),
+                in_quotes(origin(hole)), type ? fill("Some({})", in_quotes(*type)) : "None");
 }
 
 // --- SpecCheck --------------------------------------------------------------------------------------------
@@ -51,7 +51,7 @@ Ref param_types(const DocumentCheck& check) {
     return types;
 }
 std::string write(const DocumentCheck& check) {
-    return fill("SpecCheck(kind={}, holes={}, built={})", quoted(kind(check)), check.holes.findings().size(),
+    return fill("SpecCheck(kind={}, holes={}, built={})", in_quotes(kind(check)), check.holes.findings().size(),
                 check.is_built ? "true" : "false");
 }
 

@@ -66,8 +66,9 @@ private:
     void warn_of_rest() const;
 
     LentWallet wallet_;
-    std::vector<Units> positions_;  // of the account when the run began, also where it has no price for them yet
-    std::string held_;              // what keeps nearly all of the account from the run, if anything does
+    std::vector<Units>
+        positions_;     // of the account when the run began, also where it has no price for them yet
+    std::string held_;  // what keeps nearly all of the account from the run, if anything does
 };
 
 // Gives what work(bars) returns. The interpreter lock is released meanwhile, and a signal ends the bars early.

@@ -145,7 +145,7 @@ const std::vector<double>& equity(const MemberComposite& composite) { return com
 std::vector<BarFill> fills(const MemberComposite& composite) { return composite->fills; }
 Metrics metrics(const MemberComposite& composite) { return composite.walk->judged[composite.member]; }
 std::string write_composite(const MemberComposite& composite) {
-    return fill("MemberComposite(member={}, bars={})", quoted(member(composite)),
+    return fill("MemberComposite(member={}, bars={})", in_quotes(member(composite)),
                 composite->equity_curve.size());
 }
 

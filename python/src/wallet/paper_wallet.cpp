@@ -76,7 +76,7 @@ void set_costs_for_all(PaperWallet& wallet, Arguments& arguments) {
     for (const Symbol& symbol : symbols) {
         if (seen.insert(symbol).second) continue;
         raise(PyExc_ValueError,
-              fill("set_costs_for_all: symbol {} appears more than once", quoted(symbol.str())));
+              fill("set_costs_for_all: symbol {} appears more than once", in_quotes(symbol.str())));
     }
     if (!symbols.empty()) set_costs(wallet, symbols, arguments);
 }
@@ -84,8 +84,8 @@ void set_costs_for_all(PaperWallet& wallet, Arguments& arguments) {
 std::string write(const PaperWallet& wallet) {
     std::vector<std::string> positions, costs;
     for (const auto& [symbol, units] : wallet.positions())
-        positions.push_back(fill("{}: {}", quoted(symbol.str()), units));
-    for (const auto& [symbol, model] : wallet.costs()) costs.push_back(quoted(symbol.str()));
+        positions.push_back(fill("{}: {}", in_quotes(symbol.str()), units));
+    for (const auto& [symbol, model] : wallet.costs()) costs.push_back(in_quotes(symbol.str()));
     return fill("PaperWallet(funds={}, positions=", wallet.funds()) + "{" + joined(positions, ", ") +
            fill("}, costs=[{}])", joined(costs, ", "));
 }

@@ -23,7 +23,7 @@ Ref rebuild_size(Arguments& arguments) {
     const auto number = arguments.take<double>();
     const auto known = std::ranges::find(kKinds, kind);
     if (known == std::end(kKinds)) {
-        raise(PyExc_ValueError, fill("_rebuild_size: unknown kind {}", quoted(kind)));
+        raise(PyExc_ValueError, fill("_rebuild_size: unknown kind {}", in_quotes(kind)));
     }
     return to_python(Size{static_cast<Size::Kind>(known - kKinds), number});
 }

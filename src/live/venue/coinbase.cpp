@@ -321,7 +321,7 @@ Answer<VenueFill> read_fill(const Json& row) {
     if (!id.text()) return decode_error("fill missing trade_id");
     if (!type.empty() && type != "FILL")
         return decode_error(fill("{} is a {} of an earlier fill", *id.text(), type));
-    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", quoted(side)));
+    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", in_quotes(side)));
     if (!size) return decode_error("fill missing size");
     if (!price || *price <= 0.0) return decode_error("fill missing price");
     if (!time) return decode_error("fill missing trade_time");

@@ -333,7 +333,7 @@ Answer<std::vector<LiveOrder>> KrakenBackend::find_orders(std::string_view mark,
 Answer<VenueFill> KrakenBackend::read_fill(const std::string& id, const Json& row) {
     const std::string side = text_of(row["type"]);
     const auto units = parse_num(row["vol"]), price = parse_num(row["price"]), time = parse_num(row["time"]);
-    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown type {}", quoted(side)));
+    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown type {}", in_quotes(side)));
     if (!units) return decode_error("fill missing vol");
     if (!price) return decode_error("fill missing price");
     if (!time) return decode_error("fill missing time");

@@ -392,7 +392,7 @@ Answer<VenueFill> OkxBackend::read_fill(const Json& row) {
     const std::string id = text_of(row["billId"]), side = text_of(row["side"]);
     const auto size = parse_num(row["fillSz"]), price = parse_num(row["fillPx"]);
     if (!parse_integer<std::int64_t>(id)) return decode_error("fill missing billId");
-    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", quoted(side)));
+    if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", in_quotes(side)));
     if (!size) return decode_error("fill missing fillSz");
     if (!price) return decode_error("fill missing fillPx");
     const Symbol symbol(text_of(row["instId"]));

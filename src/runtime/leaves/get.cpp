@@ -7,7 +7,7 @@ Result<std::size_t> resolve(const Schema& schema, std::string_view key, OverlayT
     if (!index) return refuse(fill("unknown overlay key: {}", key));
     const OverlayType actual = schema.columns()[*index].type;
     if (actual == expected) return *index;
-    return refuse(fill("overlay column {} has type {}, expected {}", quoted(key), type_name(actual),
+    return refuse(fill("overlay column {} has type {}, expected {}", in_quotes(key), type_name(actual),
                        type_name(expected)));
 }
 

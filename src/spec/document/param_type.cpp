@@ -19,7 +19,7 @@ constexpr std::string_view kOffered = "`string`, `numeric`, `bool`, `integer`, `
 
 // A value as these messages show it.
 std::string shown_value(const Json& value) {
-    return value.text() ? quoted(clipped(*value.text(), 40)) : clipped(value.write(), 44);
+    return value.text() ? in_quotes(clipped(*value.text(), 40)) : clipped(value.write(), 44);
 }
 
 std::unexpected<Refusal> no_fit(std::string_view type, const Json& value, std::string_view why) {

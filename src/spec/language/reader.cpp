@@ -76,7 +76,7 @@ std::unexpected<Refusal> refuse_unknown(std::string_view what, std::string_view 
 std::string diagnosed(const Json& value) {
     if (value.object()) return "map " + brief(value);
     if (value.list()) return "sequence " + brief(value);
-    return value.text() ? "string " + quoted(*value.text()) : value.write();
+    return value.text() ? "string " + in_quotes(*value.text()) : value.write();
 }
 
 // Its numbers become reals.

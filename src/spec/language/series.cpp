@@ -18,7 +18,7 @@ Result<std::optional<StreamId>> picked_stream(const std::string* freq, const std
     if (stream) return StreamId(*stream);
     if (!freq) return std::nullopt;
     const Result<Frequency> frequency = Frequency::from_str(*freq);
-    if (!frequency) return refuse(fill("invalid frequency {}: {}", quoted(*freq), frequency.error().text()));
+    if (!frequency) return refuse(fill("invalid frequency {}: {}", in_quotes(*freq), frequency.error().text()));
     return StreamId(*frequency);
 }
 

@@ -64,11 +64,11 @@ TEST(NumberTexts, AreTheShortestThatReadBackAsTheSameNumber) {
 }
 
 TEST(Texts, AreQuotedWithWhatNobodySeesEscaped) {
-    EXPECT_EQ(quoted("a \"b\" \\ \t\r\n"), R"("a \"b\" \\ \t\r\n")");
-    EXPECT_EQ(quoted(std::string_view("\0\x1f\x7f\u0085é", 7)), R"("\0\u{1f}\u{7f}\u{85}é")");
-    EXPECT_EQ(quoted("e\u0301 \u00A0 \u202E \uE000 \U000E0100 日本 😀"),
+    EXPECT_EQ(in_quotes("a \"b\" \\ \t\r\n"), R"("a \"b\" \\ \t\r\n")");
+    EXPECT_EQ(in_quotes(std::string_view("\0\x1f\x7f\u0085é", 7)), R"("\0\u{1f}\u{7f}\u{85}é")");
+    EXPECT_EQ(in_quotes("e\u0301 \u00A0 \u202E \uE000 \U000E0100 日本 😀"),
               R"("e\u{301} \u{a0} \u{202e} \u{e000} \u{e0100} 日本 😀")");
-    EXPECT_EQ(quoted("\xff\xc3"), "\"\xff\xc3\"");
+    EXPECT_EQ(in_quotes("\xff\xc3"), "\"\xff\xc3\"");
 }
 
 TEST(Texts, AreKnownToBeUtf8) {

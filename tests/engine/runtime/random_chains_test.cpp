@@ -189,9 +189,7 @@ private:
     Chain<In, SharedText> node(As<SharedText>, std::size_t height) { return grow<SharedText>(height); }
     Chain<In, Atom> node(As<Atom>, std::size_t height) { return grow<Atom>(height); }
 
-    Chain<In, double> bars_since(std::size_t height) {
-        return over(make::bars_since(), grow<bool>(height));
-    }
+    Chain<In, double> bars_since(std::size_t height) { return over(make::bars_since(), grow<bool>(height)); }
     template <class Key>
     Chain<In, double> match(Chain<In, Key> key, std::array<Key, 2> patterns, std::size_t height) {
         return Match<In, Key>(std::move(key),

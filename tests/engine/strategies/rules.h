@@ -46,14 +46,16 @@ inline Source source(std::vector<MaybeReal> values, std::uint64_t warm_up = 0) {
 inline constexpr MaybeReal none;
 
 // One bar of each symbol that has a price.
-inline Snapshot quotes(std::initializer_list<std::pair<Symbol, Candle>> bars) {
+struct Quoted {
+    Quoted(Symbol symbol, const Candle& bar) : symbol(std::move(symbol)), bar(bar) {}
+    Quoted(Symbol symbol, double price) : Quoted(std::move(symbol), flat(price)) {}
+
+    Symbol symbol;
+    Candle bar;
+};
+inline Snapshot quotes(std::initializer_list<Quoted> bars) {
     Snapshot snapshot;
     for (const auto& [symbol, bar] : bars) snapshot.push(symbol, {}, {bar, {}, {}});
-    return snapshot;
-}
-inline Snapshot quotes(std::initializer_list<std::pair<Symbol, double>> prices) {
-    Snapshot snapshot;
-    for (const auto& [symbol, price] : prices) snapshot.push(symbol, {}, {flat(price), {}, {}});
     return snapshot;
 }
 inline std::vector<Snapshot> bars_of(const Symbol& symbol, const std::vector<double>& closes) {

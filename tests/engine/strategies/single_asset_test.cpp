@@ -96,9 +96,10 @@ TEST(SingleAsset, GoesOnWithItsOwnSymbolAndSeriesAlone) {
     const Json state = trader(btc, btc).save_state();
     EXPECT_TRUE(trader(btc, btc).load_state(state));
     EXPECT_FALSE(trader(eth, btc).load_state(state));
-    EXPECT_EQ(trader(eth, eth).load_state(state).error().text(),
-              "field `series`: state was saved with [\"BTC\"] but this run is configured with [\"ETH\"] — resuming "
-              "continues the same strategy, so the document must not have changed");
+    EXPECT_EQ(
+        trader(eth, eth).load_state(state).error().text(),
+        "field `series`: state was saved with [\"BTC\"] but this run is configured with [\"ETH\"] — resuming "
+        "continues the same strategy, so the document must not have changed");
 }
 
 }  // namespace

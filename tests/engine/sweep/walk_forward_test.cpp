@@ -174,7 +174,8 @@ TEST(WalkForward, GoesOnWithAChoiceThatStays) {
         const WalkForward walk = walked(trials, {}, {100, 10});
         const RunReport run = *trials.run({0, 0}, nobody_stops);
         const std::uint64_t first = walk.folds[0].range.out_of_sample.start;
-        const auto of_run = std::ranges::count_if(run.fills, [&](const BarFill& fill) { return fill.bar >= first; });
+        const auto of_run =
+            std::ranges::count_if(run.fills, [&](const BarFill& fill) { return fill.bar >= first; });
         EXPECT_EQ(walk.composites[0].fills.size(), 1 + of_run);  // the first takes over what is held
     }
 }

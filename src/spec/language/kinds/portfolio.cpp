@@ -40,7 +40,7 @@ Status check_names(const Records& children) {
     for (std::size_t row = 0; row < children.size(); ++row) {
         const std::string name = name_of(children, row);
         const bool is_stand_in = name.empty() && children[row]->is_open();
-        if (!names.insert(name).second && !is_stand_in) repeated.push_back(quoted(name));
+        if (!names.insert(name).second && !is_stand_in) repeated.push_back(in_quotes(name));
     }
     if (repeated.empty()) return {};
     return refuse(fill(

@@ -8,7 +8,7 @@ Result<NodePtr> RulesBuilder::expression(const Written& fields, std::string_view
     if (read) return read;
     return within(fill("{} {}{}{}{} template build failed for symbol {}: ", names_.kind, side_,
                        side_.empty() ? "" : names_.between, name, is_signal ? " signal" : "",
-                       quoted(builder_.context().symbol->str())),
+                       in_quotes(builder_.context().symbol->str())),
                   std::move(read));
 }
 

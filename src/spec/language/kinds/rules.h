@@ -102,7 +102,7 @@ Result<std::function<Made(const Scope&)>> rules_for_each_symbol(BuildRules<Made>
     return [build, document, columns = context.columns, traded = context.traded](const Scope& scope) {
         Result<Made> made = build(document, context_for(scope, {.columns = columns, .traded = traded}));
         if (made) return std::move(*made);
-        throw Stopped(fill("the rules of symbol {}: {}", quoted(scope.symbol.str()), made.error().text()));
+        throw Stopped(fill("the rules of symbol {}: {}", in_quotes(scope.symbol.str()), made.error().text()));
     };
 }
 

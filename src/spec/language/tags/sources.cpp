@@ -45,12 +45,12 @@ std::unexpected<Refusal> refuse_column(const Schema& schema, std::string_view ke
         return refuse(fill(
             "overlay column {}: no overlay side channel is bound — feed `--series` data or a `file:` source "
             "that carries additional (non-OHLCV) columns to attach overlays",
-            quoted(key)));
+            in_quotes(key)));
     }
     std::vector<std::string> keys;
     std::ranges::transform(schema.columns(), std::back_inserter(keys), &Schema::Column::key);
-    return refuse(
-        fill("overlay column {} is not registered. Registered columns: {}", quoted(key), joined(keys, ", ")));
+    return refuse(fill("overlay column {} is not registered. Registered columns: {}", in_quotes(key),
+                       joined(keys, ", ")));
 }
 Result<AnyChain> column(Builder& builder, Chain<Snapshot, Atom> atoms, const std::string& key) {
     if (builder.context().reads_built_bars) return refuse("a bar that is built from others has no columns");
@@ -64,8 +64,8 @@ Result<AnyChain> column(Builder& builder, Chain<Snapshot, Atom> atoms, const std
     if (!index) return refuse_column(*schema, key);
     const Schema::Column& column = schema->columns()[*index];
     if (column.is_mixed) {
-        return refuse(fill("overlay column {} is {} in one series and of another type in the next", quoted(key),
-                           type_name(column.type)));
+        return refuse(fill("overlay column {} is {} in one series and of another type in the next",
+                           in_quotes(key), type_name(column.type)));
     }
     const auto over_atoms = [&](auto reader) -> AnyChain {
         return over_expressions(std::move(reader), std::move(atoms));
