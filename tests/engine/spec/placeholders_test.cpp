@@ -1,5 +1,7 @@
 #include "spec/document/placeholders.h"
 
+#include <cmath>
+
 #include "spec/document_text.h"
 
 namespace torvex {
