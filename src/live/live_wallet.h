@@ -98,7 +98,7 @@ private:
 
     // --- one order for a position ---
     Answer<void> trade(const Claim& claim, std::optional<OrderId> ends_guards);
-    bool make_way(const Claim& claim);
+    bool make_way(const Claim& claim, const InstrumentGrid& grid);
     Answer<double> units_to_trade(const Claim& claim, double held) const;
     Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
     bool tell_of_remainder(const Claim& claim, double held);

@@ -172,7 +172,7 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
     wishes_.set_target(symbol, claim.target);
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return std::unexpected(grid.error());
-    if (!make_way(claim))
+    if (!make_way(claim, *grid))
         return decode_error(fill("the resting orders of {} can't be taken back", symbol.str()), Sense::unclear);
     const double held = flow_->own(symbol), price = flow_->price_of(symbol);
     const Answer<double> tradable = units_to_trade(claim, held);
@@ -202,17 +202,25 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
 
 // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next. So does a limit that sells
 // more than will be left.
-bool LiveWallet::make_way(const Claim& claim) {
+bool LiveWallet::make_way(const Claim& claim, const InstrumentGrid& grid) {
     const auto& [symbol, target] = std::tie(claim.symbol, claim.target);
     const double held = flow_->own(symbol), kept = target * held > 0.0 ? std::fabs(target) : 0.0;
     if (std::fabs(target) >= std::fabs(held) && target * held >= 0.0) return true;
-    return withdraw_all(*flow_, symbol, [&](const LiveOrder& order) {
-        // The children that stay go on being guarded, but for what the order itself closes.
+    // The children that stay go on being guarded, but for what the order itself closes.
+    const auto guards_sibling = [&](const LiveOrder& order) {
         const OwnedPart* part = state().run && order.is_leg() ? flow_->part_of(order) : nullptr;
-        if (part && !part->is_leaving && order.id != claim.id && order.left() <= std::fabs(part->units))
-            return false;
+        return part && !part->is_leaving && order.id != claim.id && order.left() <= std::fabs(part->units);
+    };
+    double guarded = 0.0;
+    for (const LiveOrder& order : state().orders) {
+        if (order.symbol == symbol && flow_->is_own(order) && guards_sibling(order)) guarded += order.left();
+    }
+    const bool are_coins_free =
+        !traits_.is_spot || guarded + grid.lots(std::fabs(target - held)) <= std::fabs(held) + kFlat;
+    return withdraw_all(*flow_, symbol, [&](const LiveOrder& order) {
+        if (order.is_leg()) return !are_coins_free || !guards_sibling(order);
         const bool closes = order.kind == OrderKind::limit && toward(order.side, held) < 0.0;
-        return order.is_leg() || (closes && order.left() - kept > kFlat);
+        return closes && order.left() - kept > kFlat;
     });
 }
 
