@@ -23,6 +23,16 @@ class PoolLock {
     static inline std::mutex pools;
 };
 
+// CURLMOPT_QUICK_EXIT, which headers before 8.20 lack, as such libraries do.
+constexpr auto kQuickExit = static_cast<CURLMoption>(21);
+
+void* open_connections(const Libcurl& curl) {
+    void* connections = curl.multi_init();
+    // Newer libraries look names up in threads that belong to the connections, and closing these would wait for them.
+    curl.multi_setopt(connections, kQuickExit, 1L);
+    return connections;
+}
+
 }  // namespace
 
 struct Client::Pool {
@@ -49,7 +59,7 @@ void* Client::borrow() const {
     const Libcurl* curl = Libcurl::get();
     const PoolLock lock;
     std::vector<void*>& idle = pool_->own();
-    if (idle.empty()) return curl ? curl->multi_init() : nullptr;
+    if (idle.empty()) return curl ? open_connections(*curl) : nullptr;
     void* connections = idle.back();
     idle.pop_back();
     return connections;
