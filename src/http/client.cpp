@@ -23,12 +23,13 @@ class PoolLock {
     static inline std::mutex pools;
 };
 
-// CURLMOPT_QUICK_EXIT, which headers before 8.20 lack, as such libraries do.
+// CURLMOPT_QUICK_EXIT, which headers before 8.20 don't name.
 constexpr auto kQuickExit = static_cast<CURLMoption>(21);
 
 void* open_connections(const Libcurl& curl) {
     void* connections = curl.multi_init();
-    // Newer libraries look names up in threads that belong to the connections, and closing these would wait for them.
+    // From 8.20 on the threads that look up names belong to the connections, and closing these would wait for them.
+    // Older libraries refuse this, and a transfer says it to them.
     curl.multi_setopt(connections, kQuickExit, 1L);
     return connections;
 }
