@@ -28,4 +28,10 @@ inline const char* gap_in(const Candle& candle) {
 // What is told of it. The place is "row 7".
 std::string doubt_about_gap(std::string_view price, std::string_view place);
 
+// Whether a close lies outside of its bar by more than roundings. Adjusted closes do beside raw prices: not on one bar, but
+// on many. These are of a symbol, where it has a name.
+bool is_outside(const Candle& bar);
+Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol = {});
+Doubts doubts_about_closes(std::span<const Snapshot> bars);
+
 }  // namespace torvex

@@ -33,14 +33,24 @@ struct SpreadLevel {
     double value;
 };
 
+// What a child of a portfolio waits for, and all others with it.
+struct Awaited {
+    std::string child;
+    Selector series;
+    std::uint64_t bars;  // that it needs of it
+};
+
 // What was known of the rules when a run began.
 struct KnownRules {
     Readiness readiness{};        // of the slowest
     bool has_odd_levels = false;  // of which the caller was warned then
     bool read_volume = false, ignore_tiny = false;
     std::vector<SpreadLevel> of_spreads{};
+    std::vector<Awaited> awaited{};
+    std::vector<Symbol> without_size{};  // at the end: a size that goes by the strategy's own trades is 0
 };
 KnownRules known_rules(const BegunRun& run);
+void take_end(const Strategy& strategy, KnownRules& known);
 
 struct EndedRun {
     const RunReport& report;

@@ -111,9 +111,9 @@ bool spans(const Snapshot::Entry& bar, std::int64_t time) {
     return cadence && 0 < passed && passed < static_cast<std::int64_t>(cadence->seconds() * 1000);
 }
 
-constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules,  misnamed_symbols,      misnamed_costs,
-                                                  untimed_costs, commission_in_percent, odd_sizes,
-                                                  odd_levels,    vain_comparisons};
+constexpr Doubts (*kDoubts[])(const BegunRun&) = {
+    unread_rules, misnamed_symbols, misnamed_costs, untimed_costs, commission_in_percent,
+    odd_sizes,    odd_levels,       far_stops,      vain_spreads,  vain_comparisons};
 
 }  // namespace
 

@@ -12,6 +12,7 @@ from torvex import Atom, Candle, PaperWallet, close, pick, sma
 
 TREND = close() > sma(close(), 5)
 GOLD = t.Strategy("GOLD").long_on(TREND, ~TREND)
+GOLD_BY_NAME = t.Strategy("GOLD").long_on(close(pick("GOLD")) > sma(close(pick("GOLD")), 5))
 DOCUMENT = "{root: GOLD, long: {enter: !gt {lhs: close, rhs: !sma {period: 5}}}}"
 TIMES = [int(date.timestamp() * 1000) for date in FRAME.index]
 
@@ -53,6 +54,7 @@ ODD_FRAMES = [
     (with_gap(FRAME, "low"), "row 200 has prices, but its low is NaN"),
     (FRAME.rename(columns={"high": "hihg"}), "the frame has no column `high`, though it has `open` and `low`"),
 ]
+HALF_ADJUSTED = FRAME.assign(close=FRAME["close"] * numpy.linspace(0.9, 1, len(FRAME)))
 
 
 @pytest.mark.parametrize("frame, text", ODD_FRAMES)
@@ -60,6 +62,16 @@ def test_odd_frames(frame, text):
     for call in (lambda: t.atr(5).feed(frame), lambda: GOLD.run(PaperWallet(1000.0), frame)):
         (told,) = warned(call)
         assert text in told
+
+
+def test_closes_that_are_adjusted_alone():
+    """An average of them is right, and a run fills at the other prices."""
+    for call in (lambda: GOLD.run(PaperWallet(1000.0), HALF_ADJUSTED), lambda: run(snapshots=bars(frame=HALF_ADJUSTED))):
+        (told,) = warned(call)
+        assert "lie outside of the high and the low of their bars" in told
+    assert warned(lambda: sma(close(), 5).feed(HALF_ADJUSTED)) == []
+    slips = FRAME.assign(close=FRAME["close"].where(FRAME.index != FRAME.index[7], 150))
+    assert warned(lambda: GOLD.run(PaperWallet(1000.0), slips)) == []
 
 
 ODD_BARS = [
@@ -160,6 +172,29 @@ def test_a_run_that_mostly_waits():
     (told,) = warned(lambda: waiting(200))
     assert "nothing was traded on the first 200 of 300 bars" in told
     assert warned(lambda: waiting(120)) == []
+
+
+def test_a_portfolio_that_waits_for_its_youngest_symbol():
+    """Its children begin together."""
+
+    def waiting(listed):
+        both = [{**gold, **(tin if day >= listed else {})} for day, (gold, tin) in enumerate(zip(bars(), bars(symbol="TIN")))]
+        tin = t.Strategy("TIN").long_on(close(pick("TIN")) > sma(close(pick("TIN")), 5))
+        return t.Portfolio().add("old", GOLD_BY_NAME).add("young", tin).run(PaperWallet(1000.0), both)
+
+    (told,) = warned(lambda: waiting(200))
+    assert "on the first 205 of 300 bars" in told and "`young` waits for 5 bars of TIN" in told
+    assert warned(lambda: waiting(100)) == []
+
+
+def test_a_size_that_has_come_to_nothing():
+    """Without a size there are no trades, and without trades no other size."""
+    traded = "{root: GOLD, long: {enter: !%s {lhs: close, rhs: !sma {period: 2}}, exit: !%s {lhs: close, rhs: !sma {period: 2}}}, sizing: %s}"
+    ups_and_downs = [{"GOLD": Candle(*[100.0 + 5 * (day % 4 > 1) + day % 3] * 4, 1)} for day in range(300)]
+    kelly = "!fractional_kelly {window: 5, kelly_fraction: 0.5, seed: 0.3}"
+    (told,) = warned(lambda: run(traded % ("gt", "lt", kelly), ups_and_downs))
+    assert "GOLD was traded on bar" in told and "has been 0 since" in told
+    assert warned(lambda: run(traded % ("gt", "lt", "0.3"), ups_and_downs)) == []
 
 
 def test_costs_that_are_never_charged():
@@ -307,6 +342,8 @@ ODD_RULES = [
     ("{root: GOLD, long: {enter: true, stop_loss: -0.05}}", "long positions in GOLD is -0.05, which no price comes near"),
     ("{root: GOLD, long: {enter: true, take_profit: 1.1}}", "long positions in GOLD is 1.1, which every price has passed"),
     ("{root: GOLD, short: {enter: true, stop_loss: 1.05}}", "such as `!mul {lhs: entry, rhs: 1.05}`"),
+    ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: entry, rhs: 0.05}}}", "lies at 5 % of the price"),
+    ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: close, rhs: 0.1}}}", "`!mul {lhs: entry, rhs: 0.9}`"),
 ]
 
 
@@ -381,8 +418,15 @@ def test_levels_of_a_spread_that_are_scores():
     pair = t.PairsStrategy("GOLD", "TIN").long_spread_on(score < -1, score > 0)
     (told,) = warned(lambda: pair.long_spread_stop_loss(t.value(-3.0)).run(PaperWallet(1000.0), both))
     assert "legs were closed on the bar after they were opened" in told and "no z-scores" in told
-    for guarded in (pair, pair.long_spread_stop_loss(t.value(-200.0))):
+    for guarded in (pair, pair.long_spread_stop_loss(t.value(-100.0))):
         assert warned(lambda: guarded.run(PaperWallet(1000.0), both)) == []
+
+
+def test_levels_that_a_spread_never_reaches():
+    pair = t.PairsStrategy("A", "B").long_spread_on(SCORE < -1.5, SCORE > -0.5)
+    for guarded in (pair.long_spread_take_profit(t.value(60.0)), pair.long_spread_stop_loss(t.value(-60.0))):
+        (told,) = warned(trades(guarded, PAIRED))
+        assert "`close(A) - close(B)` lies between -50 and 5" in told
 
 
 def test_levels_of_children_that_share_a_symbol():

@@ -95,7 +95,9 @@ CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     }
     warn_of_columns(is_for_run);
     warn_each(dates_.doubts);
-    if (const std::optional<Gap> gap = is_for_run ? find_gap() : std::nullopt) warn(gap->doubt);
+    if (!is_for_run) return;
+    if (const std::optional<Gap> gap = find_gap()) warn(gap->doubt);
+    warn_each(doubts_about_closes(closes_outside(), looked_at()));
 }
 
 // A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
@@ -109,11 +111,9 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
               absent.front(), joined(there, " and ")));
 }
 
-// Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
 std::optional<Gap> CandleColumns::find_gap() {
     if (!open_ && !high_ && !low_) return std::nullopt;
-    const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
-    for (std::size_t at = 0; at < looked_at; at += kSlice) {
+    for (std::size_t at = 0; at < looked_at(); at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
         for (std::size_t row = 0; row < rows.size(); ++row) {
             const char* price = gap_in(rows[row]);
@@ -121,6 +121,15 @@ std::optional<Gap> CandleColumns::find_gap() {
         }
     }
     return std::nullopt;
+}
+
+std::size_t CandleColumns::closes_outside() {
+    std::size_t outside = 0;
+    for (std::size_t at = 0; high_ && low_ && at < looked_at(); at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) outside += is_outside(rows[row]);
+    }
+    return outside;
 }
 
 Bars CandleColumns::slice(std::size_t at, std::size_t count) {
@@ -173,7 +182,9 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
         }
     }
     warn_each(doubts_about(snapshots));
-    if (const std::optional<Gap> gap = is_for_run ? find_gap(snapshots) : std::nullopt) warn(gap->doubt);
+    if (!is_for_run) return snapshots;
+    if (const std::optional<Gap> gap = find_gap(snapshots)) warn(gap->doubt);
+    warn_each(doubts_about_closes(snapshots));
     return snapshots;
 }
 

@@ -98,6 +98,7 @@ RunReport RunAccount::explaining(const Market& market,
         const LockHeld lock;
         warn_each(doubts_about_holdings(strategy, positions_));
     };
+    options.on_end = [&](const Strategy& strategy) { take_end(strategy, rules); };
     try {
         RunReport report = drive(options);
         // What a real account has traded has to reach the caller, also where he has warnings raised.
