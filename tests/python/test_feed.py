@@ -293,6 +293,7 @@ def test_missing_numbers():
 
 
 @pytest.mark.filterwarnings("ignore:the frame has no column")
+@pytest.mark.filterwarnings("ignore:the volume is read")
 def test_absent_prices():
     """They stay between those that are there, or every later fill would lie outside its bar."""
 
