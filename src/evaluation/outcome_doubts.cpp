@@ -156,23 +156,20 @@ Doubts short_of_cash(const EndedRun& run) {
 
 // Without a size there are no trades, and without trades no other size.
 Doubts lost_size(const EndedRun& run) {
-    std::map<Symbol, std::uint64_t> last;
+    const std::set<Symbol>& symbols = run.rules.without_size;
+    const std::size_t bars = run.report.equity_curve.size();
     Positions positions(run.report.open_positions);
+    const BarFill* last = nullptr;
     for (const BarFill& fill : run.report.fills) {
         (void)positions.book(fill);
-        last[fill.fill.symbol] = fill.bar;
+        if (symbols.contains(fill.fill.symbol)) last = &fill;
     }
-    for (const auto& [symbol, units] : positions.held()) last.erase(symbol);
-    const std::size_t bars = run.report.equity_curve.size();
-    for (const Symbol& symbol : run.rules.without_size) {
-        const auto traded = last.find(symbol);
-        if (traded == last.end() || traded->second > bars / 2) continue;
-        return {fill(
-            "{} was traded on bar {} of {} for the last time: its size goes by what the strategy has earned, and has "
-            "been 0 since. So it stays, unless the rule gives a least one",
-            symbol.str(), traded->second, bars)};
-    }
-    return {};
+    const auto is_of_them = [&](const Units& held) { return symbols.contains(held.symbol); };
+    if (!last || last->bar > bars / 2 || std::ranges::any_of(positions.held(), is_of_them)) return {};
+    return {fill(
+        "{} was traded on bar {} of {} for the last time: its size goes by what the strategy has earned, and has been 0 "
+        "since. So it stays, unless the rule gives a least one",
+        last->fill.symbol.str(), last->bar, bars)};
 }
 
 // Some statistics take a variance near zero for none.
@@ -224,7 +221,7 @@ void take_end(const Strategy& strategy, KnownRules& known) {
         const Symbol* symbol = rule.symbol ? rule.symbol : rule.left;
         const bool goes_by_trades =
             rule.use == RuleFacts::Use::size && !rule.constant && !rule.shape.reads_input;
-        if (goes_by_trades && symbol && rule.value == 0.0) known.without_size.push_back(*symbol);
+        if (goes_by_trades && symbol && rule.value == 0.0) known.without_size.insert(*symbol);
     });
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <limits>
+#include <set>
 
 #include "backtest/run_report.h"
 #include "evaluation/run_doubts.h"
@@ -47,7 +48,7 @@ struct KnownRules {
     bool read_volume = false, ignore_tiny = false;
     std::vector<SpreadLevel> of_spreads{};
     std::vector<Awaited> awaited{};
-    std::vector<Symbol> without_size{};  // at the end: a size that goes by the strategy's own trades is 0
+    std::set<Symbol> without_size{};  // at the end: a size that goes by the strategy's own trades is 0
 };
 KnownRules known_rules(const BegunRun& run);
 void take_end(const Strategy& strategy, KnownRules& known);
