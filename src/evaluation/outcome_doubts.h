@@ -43,14 +43,14 @@ struct Awaited {
 
 // What was known of the rules when a run began.
 struct KnownRules {
-    Readiness readiness{};        // of the slowest
-    bool has_odd_levels = false;  // of which the caller was warned then
+    Readiness readiness{};                              // of the slowest
+    bool were_doubted = false, has_odd_levels = false;  // of which the caller was warned then
     bool read_volume = false, ignore_tiny = false;
     std::vector<SpreadLevel> of_spreads{};
     std::vector<Awaited> awaited{};
     std::set<Symbol> without_size{};  // at the end: a size that goes by the strategy's own trades is 0
 };
-KnownRules known_rules(const BegunRun& run);
+KnownRules known_rules(const BegunRun& run, const Doubts& told);
 void take_end(const Strategy& strategy, KnownRules& known);
 
 struct EndedRun {

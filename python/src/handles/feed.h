@@ -123,7 +123,8 @@ inline const std::string what_it_takes =
     "there `open`, `high`, `low` and `volume`, each also as `Close` or `CLOSE`. A row without any price is no bar,\n"
     "as in a frame that was joined to another. A chain that starts at `identity()` takes a series or a list of\n"
     "numbers, and one that reads a `pick()` a sequence of `Snapshot`s or dicts.\n\n"
-    "A second call goes on where the first ended; `reset()` starts anew.";
+    "A second call goes on where the first ended; `reset()` starts anew. So where `transform` of pandas or `over` of\n"
+    "polars asks for several series, each wants a handle of its own: `lambda s: sma(identity(), 20).feed(s)`.";
 
 Ref feed(AnySource& handle, PyObject* data);
 Ref feed(AnySignal& handle, PyObject* data);

@@ -77,25 +77,19 @@ void RunAccount::warn_of_rest() const {
     if (!held_.empty() && equity > 0.0) warn(fill("the run begins with {} only: {}", equity, held_));
 }
 
-std::function<void(const Strategy&)> warning_of_doubts(const Market& market, const LentWallet& wallet) {
-    return [&](const Strategy& strategy) {
-        const LockHeld lock;
-        warn_each(doubts_about({strategy, market, *wallet, wallet.paper()}));
-    };
-}
-
 RunReport RunAccount::explaining(const Market& market,
                                  const std::function<RunReport(const DriveOptions& options)>& drive,
                                  const Closes* of_frame) const {
     warn_of_rest();
-    const auto warn_of_doubts = warning_of_doubts(market, wallet_);
     KnownRules rules;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
-        rules = known_rules({strategy, market, *wallet_, wallet_.paper()});
-        warn_of_doubts(strategy);
-        if (wallet_.paper()) return;
+        const BegunRun run{strategy, market, *wallet_, wallet_.paper(), of_frame};
+        const Doubts doubts = doubts_about(run);
+        rules = known_rules(run, doubts);
         const LockHeld lock;
+        warn_each(doubts);
+        if (wallet_.paper()) return;
         warn_each(doubts_about_holdings(strategy, positions_));
     };
     options.on_end = [&](const Strategy& strategy) { take_end(strategy, rules); };
