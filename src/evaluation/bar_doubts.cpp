@@ -3,6 +3,7 @@
 #include <map>
 
 #include "base/text.h"
+#include "wallet/opening.h"
 
 namespace torvex {
 namespace {
@@ -89,6 +90,23 @@ std::optional<Gap> find_gap(std::span<const Snapshot> bars, const SeriesSet* rea
     return std::nullopt;
 }
 
+std::optional<std::string> doubt_about_opens(std::span<const Snapshot> bars) {
+    for (std::size_t bar = 0; bar < bars.size(); ++bar) {
+        for (const auto& [symbol, stream, atom] : bars[bar].entries()) {
+            if (!atom.candle || spans(*atom.candle, atom.candle->open)) continue;
+            return doubt_about_open(*atom.candle, fill("bar {}{}", bar, symbol ? " of " + symbol->str() : ""));
+        }
+    }
+    return std::nullopt;
+}
+
+std::string doubt_about_open(const Candle& candle, std::string_view place) {
+    return fill(
+        "{} opens at {}, but trades from {} to {}: such an open counts as none, and orders that wait for it are refused. "
+        "Mend such bars, or drop them",
+        place, candle.open, candle.low, candle.high);
+}
+
 const char* find_gap(const Candle& candle) {
     if (!candle.has_price()) return nullptr;
     if (std::isnan(candle.close)) return "close";
@@ -104,12 +122,6 @@ std::string doubt_about_gap(std::string_view price, std::string_view place) {
         place, price);
 }
 
-bool is_outside(const Candle& bar) {
-    constexpr double roundings = 0.001;
-    const double near = roundings * bar.close;
-    return bar.close > bar.high + near || bar.close < bar.low - near;
-}
-
 Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol) {
     constexpr std::size_t few = 5;
     if (outside < few || 50 * outside < bars) return {};
@@ -123,7 +135,7 @@ Doubts doubts_about_closes(std::span<const Snapshot> bars) {
     std::map<Symbol, std::size_t> outside;
     for (const Snapshot& bar : bars) {
         for (const auto& [symbol, stream, atom] : bar.entries()) {
-            if (symbol && atom.candle && is_outside(*atom.candle)) ++outside[*symbol];
+            if (symbol && atom.candle && !spans(*atom.candle, atom.candle->close)) ++outside[*symbol];
         }
     }
     for (const auto& [symbol, closes] : outside) {

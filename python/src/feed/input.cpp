@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "python/src/classes/market.h"
+#include "wallet/opening.h"
 
 namespace torvex::python {
 namespace {
@@ -79,6 +80,23 @@ PyObject* checked_series(PyObject* data) {
 
 }  // namespace
 
+std::optional<std::size_t> CandleColumns::find_row(auto is_odd) {
+    if (!open_ && !high_ && !low_) return std::nullopt;
+    for (std::size_t at = 0; at < looked_at(); at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) {
+            if (is_odd(rows[row])) return at + row;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<Gap> CandleColumns::find_gap() {
+    const auto row = find_row([](const Candle& bar) { return gap_in(bar) != nullptr; });
+    if (!row) return std::nullopt;
+    return Gap{*row, doubt_about_gap(gap_in(slice(*row, 1)[0]), fill("row {}", *row))};
+}
+
 CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     : dates_(dates_of(checked_frame(data))),
       close_(close_of(data)),
@@ -97,6 +115,8 @@ CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     warn_each(dates_.doubts);
     if (!is_for_run) return;
     if (const std::optional<Gap> gap = find_gap()) warn(gap->doubt);
+    const auto has_slip = [](const Candle& bar) { return !spans(bar, bar.open); };
+    if (const auto row = find_row(has_slip)) warn(doubt_about_open(slice(*row, 1)[0], fill("row {}", *row)));
     warn_each(doubts_about_closes(closes_outside(), looked_at()));
 }
 
@@ -111,23 +131,11 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
               absent.front(), joined(there, " and ")));
 }
 
-std::optional<Gap> CandleColumns::find_gap() {
-    if (!open_ && !high_ && !low_) return std::nullopt;
-    for (std::size_t at = 0; at < looked_at(); at += kSlice) {
-        const Bars rows = slice(at, std::min(kSlice, size() - at));
-        for (std::size_t row = 0; row < rows.size(); ++row) {
-            const char* price = gap_in(rows[row]);
-            if (price) return Gap{at + row, doubt_about_gap(price, fill("row {}", at + row))};
-        }
-    }
-    return std::nullopt;
-}
-
 std::size_t CandleColumns::closes_outside() {
     std::size_t outside = 0;
     for (std::size_t at = 0; high_ && low_ && at < looked_at(); at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
-        for (std::size_t row = 0; row < rows.size(); ++row) outside += is_outside(rows[row]);
+        for (std::size_t row = 0; row < rows.size(); ++row) outside += !spans(rows[row], rows[row].close);
     }
     return outside;
 }
@@ -184,6 +192,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
     warn_each(doubts_about(snapshots));
     if (!is_for_run) return snapshots;
     if (const std::optional<Gap> gap = find_gap(snapshots)) warn(gap->doubt);
+    if (const std::optional<std::string> doubt = doubt_about_opens(snapshots)) warn(*doubt);
     warn_each(doubts_about_closes(snapshots));
     return snapshots;
 }

@@ -38,6 +38,7 @@ public:
     Bars slice(std::size_t at, std::size_t count);
 
 private:
+    std::optional<std::size_t> find_row(auto is_odd);
     void warn_of_columns(bool is_for_run) const;
     // Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
     std::size_t looked_at() const { return std::min<std::size_t>(size(), 20'000); }
