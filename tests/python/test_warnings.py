@@ -593,6 +593,15 @@ def test_prices_in_which_statistics_see_nothing():
     assert "no entry was ever true" in told
 
 
+def test_days_that_are_built_over_a_gap():
+    hours = bars([TIMES[0] + 3_600_000 * row for row in range(len(FRAME))])
+    rule = "{root: GOLD, long: {enter: !gt {lhs: !resample {every: %d, inner: !sma {period: 2}}, rhs: 1}}}"
+    (told,) = warned(lambda: run(rule % 24, hours[:50] + hours[53:]))
+    assert "days are built of 24 bars, and after 2023-12-07T08:00:00Z some are missing" in told
+    for every, taken in ((24, hours), (24, hours[:50] + hours[74:]), (4, hours[:50] + hours[53:])):
+        assert warned(lambda: run(rule % every, taken)) == []
+
+
 def test_the_truth_of_a_handle():
     for call in (lambda: TREND and TREND, lambda: 1 < close() < 5, lambda: bool(close()), lambda: not TREND):
         (told,) = warned(call)
