@@ -55,6 +55,20 @@ Doubts misnamed_symbols(const BegunRun& run) {
     return {};
 }
 
+// What an account can hold of something so dear is lost in roundings.
+Doubts little_cash(const BegunRun& run) {
+    if (run.market.bars().empty()) return {};
+    const double equity = run.account.equity();
+    for (const Snapshot::Entry& entry : run.market.bars().front().entries()) {
+        if (!entry.symbol || !entry.atom.candle || !run.strategy.trades(*entry.symbol)) continue;
+        const double price = entry.atom.candle->close;
+        if (!(price > 1e6 * equity)) continue;
+        return {fill("a unit of {} costs {}, and the account has {}: what that buys is too little to count",
+                     entry.symbol->str(), price, equity)};
+    }
+    return {};
+}
+
 // A day's bar may come when the day has ended, after those of its hours.
 bool spans(const Snapshot::Entry& bar, std::int64_t time) {
     if (!bar.stream) return false;
@@ -97,9 +111,9 @@ Doubts shifted_days(const BegunRun& run) {
         day / step, gap->as_text())};
 }
 
-constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules, misnamed_symbols, odd_costs,
-                                                  odd_sizes,    odd_levels,       far_stops,
-                                                  vain_spreads, vain_comparisons, shifted_days};
+constexpr Doubts (*kDoubts[])(const BegunRun&) = {
+    unread_rules, misnamed_symbols, odd_costs,        odd_sizes,    odd_levels,
+    far_stops,    vain_spreads,     vain_comparisons, shifted_days, little_cash};
 
 }  // namespace
 

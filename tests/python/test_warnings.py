@@ -353,6 +353,20 @@ def test_windows_that_begin_with_what_earlier_ones_have_made():
         assert searched(rule, snapshots, grid=grid, **settings) == []
 
 
+def test_accounts_that_are_too_small():
+    """One unit of a dear coin costs more than a million times what a search begins with."""
+    rule = "{enter: !gt {lhs: close, rhs: !sma {period: 5}}}"
+    dear = [{"GOLD": Candle(*[1.5e8 + 1e6 * (day % 9)] * 4, 1)} for day in range(100)]
+    (text,) = searched(rule, dear, grid=[{}])
+    assert text == "a unit of GOLD costs 150000000, and the account has 1: what that buys is too little to count"
+    assert searched(rule, dear, grid=[{}], cash=10_000) == []
+    for costs in ({"commission": {"fixed": {"amount": 0.001}}}, {"slippage": {"volume_participation": {"coefficient": 0.1}}}):
+        (text,) = searched(rule, WAVES, grid=[{}], costs=costs)
+        assert "the runs begin with 1 of cash, and `costs` know amounts" in text
+        assert searched(rule, WAVES, grid=[{}], costs=costs, cash=10_000) == []
+    assert searched(rule, WAVES, grid=[{}], costs={"commission": {"per_unit": {"rate": 0.001}}}) == []
+
+
 def test_folds_without_a_choice():
     flat = [RISING[0]] * 150 + WAVES
     rule = "{enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}"
@@ -464,8 +478,12 @@ def test_outcomes_that_mislead(size, tin, text):
     for symbol, frame in (("GOLD", FRAME), ("TIN", tin)):
         for time, bar in zip(frame.index, bars(frame=frame, symbol=symbol)):
             dated.setdefault(time, {}).update(bar)
-    (told,) = warned(lambda: run(each, list(dated.values())))
-    assert text in told
+    days = list(dated.values())
+    best = dict(grid=[{}], best_by="total_pct", bars_per_year=1252)
+    searches = (best, dict(best, walkforward=(50, 50)), dict(best, snapshots=None, panel={"few": days[:9], "all": days}))
+    for call in (lambda: run(each, days), *(lambda search=search: t.optimize(each, **{"snapshots": days, **search}) for search in searches)):
+        (told,) = warned(call)
+        assert text in told
 
 
 def test_all_that_was_delisted():
