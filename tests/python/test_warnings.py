@@ -54,7 +54,6 @@ ODD_FRAMES = [
     (with_gap(FRAME, "low"), "row 200 has prices, but its low is NaN"),
     (FRAME.rename(columns={"high": "hihg"}), "the frame has no column `high`, though it has `open` and `low`"),
 ]
-HALF_ADJUSTED = FRAME.assign(close=FRAME["close"] * numpy.linspace(0.9, 1, len(FRAME)))
 
 
 @pytest.mark.parametrize("frame, text", ODD_FRAMES)
@@ -62,16 +61,6 @@ def test_odd_frames(frame, text):
     for call in (lambda: t.atr(5).feed(frame), lambda: GOLD.run(PaperWallet(1000.0), frame)):
         (told,) = warned(call)
         assert text in told
-
-
-def test_closes_that_are_adjusted_alone():
-    """An average of them is right, and a run fills at the other prices."""
-    for call in (lambda: GOLD.run(PaperWallet(1000.0), HALF_ADJUSTED), lambda: run(snapshots=bars(frame=HALF_ADJUSTED))):
-        (told,) = warned(call)
-        assert "lie outside of the high and the low of their bars" in told
-    assert warned(lambda: sma(close(), 5).feed(HALF_ADJUSTED)) == []
-    slips = FRAME.assign(close=FRAME["close"].where(FRAME.index != FRAME.index[7], 150))
-    assert warned(lambda: GOLD.run(PaperWallet(1000.0), slips)) == []
 
 
 ODD_BARS = [
@@ -609,6 +598,19 @@ def test_prices_in_which_statistics_see_nothing():
     assert warned(lambda: close().sign().feed(tiny)) == []
     (told,) = warned(lambda: t.Strategy("COIN").long_on(close() > 1).run(PaperWallet(1000.0), tiny))
     assert "no entry was ever true" in told
+
+
+HALF_ADJUSTED = FRAME.assign(close=FRAME["close"] * numpy.linspace(0.9, 1, len(FRAME)))
+
+
+def test_closes_that_are_adjusted_alone():
+    """An average of them is right, and a run fills at the other prices."""
+    for call in (lambda: GOLD.run(PaperWallet(1000.0), HALF_ADJUSTED), lambda: run(snapshots=bars(frame=HALF_ADJUSTED))):
+        (told,) = warned(call)
+        assert "lie outside of the high and the low of their bars" in told
+    assert warned(lambda: sma(close(), 5).feed(HALF_ADJUSTED)) == []
+    slips = FRAME.assign(close=FRAME["close"].where(FRAME.index != FRAME.index[7], 150))
+    assert warned(lambda: GOLD.run(PaperWallet(1000.0), slips)) == []
 
 
 def test_days_that_are_built_over_a_gap():
