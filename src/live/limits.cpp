@@ -18,7 +18,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     }
     if (!std::isfinite(size.number))
         return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
-    if (is_settled_next(symbol)) return id;
+    if (wishes_.is_settled_next(symbol)) return id;
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 

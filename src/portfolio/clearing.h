@@ -14,6 +14,7 @@
 
 #include "portfolio/flow.h"
 #include "portfolio/rebalancing.h"
+#include "wallet/opening.h"
 #include "wallet/wallet.h"
 
 namespace torvex {
@@ -25,7 +26,8 @@ struct Prices {
 
     double operator()(const Symbol& symbol) const {
         const Candle* bar = opening ? opening->bar_of(symbol) : nullptr;
-        return bar && is_price(bar->open) ? bar->open : last(symbol);
+        const double open = bar ? torvex::opening(*bar) : std::nan("");
+        return is_price(open) ? open : last(symbol);
     }
 };
 

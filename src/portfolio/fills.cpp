@@ -288,8 +288,13 @@ std::vector<FillShare> Clearing::update(const Snapshot& bar) {
             crossed[symbol] = std::move(flow);
             continue;
         }
-        const Fill exchange = exchange_at(symbol, is_price(candle->open) ? candle->open : marks(symbol));
-        for (FillShare& part : give(*this, exchanged(flow), exchange)) {
+        const double open = opening(*candle);
+        if (!is_price(open)) {
+            turn_down(flow, is_price(candle->open) ? WalletError::price_outside_candle
+                                                   : WalletError::non_positive_price);
+            continue;
+        }
+        for (FillShare& part : give(*this, exchanged(flow), exchange_at(symbol, open))) {
             given.push_back(std::move(part));
         }
     }
@@ -412,8 +417,15 @@ bool Clearing::on_reject(const Rejection& rejection) {
 }
 
 // Where the account refuses an order, it has filled nothing of it. The children still trade with each other as far as
-// they can: an exit must not fail because a sibling can't pay for more, or holds too much on the other side.
+// they can: an exit must not fail because a sibling can't pay for more, or holds too much on the other side. But where there was
+// no price, there was none for them either.
 void Clearing::turn_down(const Flow& flow, WalletError error) {
+    if (error == WalletError::price_outside_candle || error == WalletError::non_positive_price) {
+        for (const Flow::Move& move : flow.moves) {
+            if (!is_flat(move.delta)) reject(move.row, move.id, flow.symbol, error);
+        }
+        return;
+    }
     Fill nothing = exchange_at(flow.symbol, 0.0);
     nothing.requested_units = std::fabs(flow.delta);
     Moves parts = parts_of(*this, flow, nothing);

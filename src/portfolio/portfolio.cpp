@@ -38,6 +38,7 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
 bool Portfolio::update(const BarsAhead& bars) {
     const Snapshot& bar = bars.now();
     deliver(clearing_.update(bar), true);
+    deliver_rejections();
     has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
     for (const Source& share : shares_) has_gate_bar_ |= share->shape().series.is_any_in(bar);
     bool has_bar = has_gate_bar_;

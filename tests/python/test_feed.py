@@ -311,6 +311,7 @@ def test_columns_of_polars():
 
 
 @pytest.mark.filterwarnings("ignore:the frame has no column")
+@pytest.mark.filterwarnings("ignore:the volume is read")
 def test_absent_prices():
     """They stay between those that are there, or every later fill would lie outside its bar."""
 

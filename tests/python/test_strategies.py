@@ -61,6 +61,7 @@ def test_a_run_trades_as_its_rules_say():
 
 
 @pytest.mark.filterwarnings("ignore:the frame has no column")
+@pytest.mark.filterwarnings("ignore:the volume is read")
 def test_absent_columns_are_those_that_feed_reads():
     columns = {"open": [1.0, 5.0, 4.0], "close": [2.0, 3.0, 6.0]}
     whole = {**columns, "high": [2.0, 5.0, 6.0], "low": [1.0, 3.0, 4.0], "volume": [0.0] * 3}
