@@ -42,8 +42,8 @@ public:
         }
         if (!first_ || has_likely_time_) return doubts;
         doubts.push_back(fill(
-            "the times of the bars are no milliseconds since 1970: the first would be {}. A `datetime` has them as "
-            "`int(stamp.timestamp() * 1000)`",
+            "the times of the bars are no milliseconds since 1970: the first would be {}. Those of a date are "
+            "`int(pandas.Timestamp(date).timestamp() * 1000)`",
             first_->as_text()));
         return doubts;
     }

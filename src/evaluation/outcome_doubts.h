@@ -12,12 +12,13 @@ namespace torvex {
 
 // The closes that a run has met, and whether its bars tell how much was traded.
 struct Closes {
-    double lowest = std::numeric_limits<double>::infinity(), highest = 0.0;
+    double lowest = std::numeric_limits<double>::infinity(), highest = 0.0, last = 0.0;
     bool have_volume = false;
 
     void take(double close) {
         if (close < lowest) lowest = close;
         if (close > highest) highest = close;
+        if (!std::isnan(close)) last = close;
     }
     bool are_tiny() const { return 0.0 < highest && highest < 1e-4; }
 };

@@ -49,6 +49,8 @@ ODD_FRAMES = [
     (FRAME.set_index(FRAME.index.astype(str))[::-1], "the dates of the rows go back in time"),
     (FRAME.rename_axis("Date").reset_index()[::-1], "the dates of the rows go back in time"),
     (pandas.concat([FRAME[9:], FRAME[5:]]), "the dates of the rows go back in time"),
+    (FRAME.rename_axis("datetime").reset_index().iloc[[0, *range(200, 1, -1), *range(201, 300)]], "the dates of the rows go back"),
+    (FRAME.assign(open_time=TIMES).reset_index(drop=True)[::-1], "the dates of the rows go back in time"),
     (FRAME.loc[FRAME.index.repeat(2)], "the index has a date twice"),
     (with_gap(FRAME), "row 200 has prices, but its close is NaN"),
     (with_gap(FRAME, "low"), "row 200 has prices, but its low is NaN"),
@@ -62,6 +64,8 @@ def test_odd_frames(frame, text):
         (told,) = warned(call)
         assert text in told
 
+
+BOTH = pandas.concat({"GOLD": FRAME, "TIN": FRAME}, names=["symbol", "date"])
 
 ODD_BARS = [
     (bars()[::-1], "the bars go back in time, from 2024-03-01T12:00:00Z to 2024-03-01T05:00:00Z"),
@@ -115,6 +119,7 @@ def test_sound_bars_are_not_told_of():
         lambda: t.atr(5).feed(FRAME[["close"]]),
         lambda: t.atr(5).feed(FRAME.reset_index(drop=True)[::-1]),
         lambda: t.atr(5).feed(FRAME[:0]),
+        lambda: t.atr(5).feed(FRAME.assign(time=FRAME.index.where(FRAME.close > 100)).reset_index(drop=True)),
         lambda: close(pick("GOLD")).feed(apart + UNTIMED),
         lambda: close(pick("GOLD")).feed([*hourly[:4], daily, *hourly[4:]]),
         lambda: close(pick("GOLD")).feed([bar for gold in bars() for bar in (gold, {"GOLD": funding(gold["GOLD"].time)})]),
@@ -224,6 +229,20 @@ def test_costs_that_are_never_charged():
         assert "the bars have no times: it charges nothing" in told
     assert warned(lambda: trade(["GOLD"], yearly, bars())) == []
     assert warned(lambda: trade(["GOLD"], yearly, UNTIMED, bar_freq="7h")) == []
+
+
+def test_an_account_that_has_traded_over_the_same_bars():
+    """A cell of a notebook that runs twice."""
+    half = GOLD.position_sizing(t.value(0.5))
+    written = t.load_spec("{root: GOLD, sizing: 0.5, long: {enter: !gt {lhs: close, rhs: 1}}}")
+    for strategy, rows in (half, FRAME), (written, UNTIMED), (t.Portfolio().add("a", half), bars()):
+        wallet = PaperWallet(1000.0)
+        assert warned(lambda: strategy.run(wallet, rows[:200])) == []
+        (told,) = warned(lambda: strategy.run(wallet, rows[:200]))
+        assert "the account has traded over these bars before" in told
+        assert warned(lambda: strategy.run(wallet, rows[200:])) == []
+        wallet.reset()
+        assert warned(lambda: strategy.run(wallet, rows[200:])) == []
 
 
 def test_costs_that_bars_do_not_tell():
@@ -788,12 +807,19 @@ def test_a_universe_whose_names_do_not_match():
     "call, note",
     [
         (lambda: t.KrakenWallet("key", "secret"), "`KrakenWallet.mainnet(api_key, api_secret)`"),
-        (lambda: Atom(Candle(1, 1, 1, 1, 1), time=pandas.Timestamp("2024-01-31")), "`int(stamp.timestamp() * 1000)`"),
+        (lambda: Atom(Candle(1, 1, 1, 1, 1), time=pandas.Timestamp("2024-01-31")), "`int(pandas.Timestamp(stamp).timestamp() * 1000)`"),
         (lambda: PaperWallet(1000.0, bar_freq="daily"), '"1d" for daily bars'),
         (lambda: t.fetch("binance", "BTCUSDT", "daily", since="1d ago"), 'daily bars are "1d"'),
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
+        (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1)), '`frame["BTC"]`'),
+        (lambda: close().feed(pandas.concat([FRAME, FRAME], axis=1)), "`frame.loc[:, ~frame.columns.duplicated()]`"),
+        (lambda: close().feed(BOTH), '`frame.xs("GOLD")`'),
+        (lambda: t.identity().feed(BOTH["close"].swaplevel()), '`frame.xs("GOLD", level=1)`'),
+        (lambda: GOLD.run(PaperWallet(1000.0), BOTH.reset_index()), '`frame[frame["symbol"] == "GOLD"]`'),
+        (lambda: close(pick("GOLD")).feed([FRAME, FRAME]), "pass one dict a bar"),
+        (lambda: close(pick("GOLD")).feed(FRAME.to_dict("records")), "pass one dict a bar"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="returns.sharpe_ratio"), "the nearest names: `sharpe`"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="total_return"), "the nearest names: `returns.total`"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="max_drawdown"), "`drawdown.max`"),
