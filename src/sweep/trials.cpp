@@ -116,7 +116,10 @@ Result<Doubts> Trials::doubts_about(const Pair& pair, const std::atomic<bool>& s
     KnownRules rules;
     DriveOptions options;
     options.stop = &stop;
-    options.on_start = [&](const Strategy& begun) { rules = known_rules({begun, market, *wallet, &*wallet}); };
+    options.on_start = [&](const Strategy& begun) {
+        const BegunRun run{begun, market, *wallet, &*wallet};
+        rules = known_rules(run, torvex::doubts_about(run));
+    };
     SnapshotSource bars(market.bars());
     const RunReport report = drive(**strategy, bars, *wallet, options);
     return torvex::doubts_about(EndedRun{report, rules, closes_of(market.bars()), market.bars()});

@@ -130,6 +130,7 @@ def test_one_lucky_window_makes_nobody_the_best():
         optimize(rule, grid=[{"ABOVE": [98.5]}], **settings)
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")  # on the short one
 def test_a_panel_is_ranked_together():
     panel = {
         "BTC": BARS,

@@ -264,7 +264,7 @@ def test_costs_that_bars_do_not_tell():
             strategy = GOLD if isinstance(market, pandas.DataFrame) else t.load_spec(DOCUMENT)
             (told,) = warned(lambda: strategy.run(wallet, market))
             assert text in told
-        settings = dict(grid=[{}], costs=costs, bars_per_year=1252)
+        settings = dict(grid=[{}], cash=1000.0, costs=costs, bars_per_year=1252)
         (told,) = warned(lambda: t.optimize(DOCUMENT, lacking[0], **settings))
         assert text in told
         assert warned(lambda: t.optimize(DOCUMENT, told_by, **settings)) == []
@@ -278,7 +278,7 @@ def test_costs_of_an_interval_that_nobody_tells():
     known = {"commission": {"default": "none", **hourly["commission"]}}
     assert warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", known)) == []
 
-    search = dict(grid=[{}], costs=hourly, bars_per_year=1252)
+    search = dict(grid=[{}], cash=1000.0, costs=hourly, bars_per_year=1252)
     (told,) = warned(lambda: t.optimize(DOCUMENT, bars(), **search))
     assert "that of its own is not known" in told
     tagged = [t.Snapshot({("GOLD", "7h"): bar["GOLD"]}) for bar in bars()]
