@@ -149,7 +149,8 @@ public:
 
     bool is_spot;
     std::mt19937_64 random;
-    double parts = 0.3;  // how often an order fills in parts
+    double parts = 0.3;     // how often an order fills in parts
+    double cut_offs = 0.3;  // and how often one at the market ends there
     double fee_rate = 0.001;
     std::int64_t now = 1'800'000'000'000;
     std::int64_t lateness = 0;  // of the balances
@@ -210,7 +211,7 @@ private:
         if (units <= 0) return;
         const double price = prices[order.symbol], fee = units * price * fee_rate;
         order.traded = {order.traded.units + units, order.traded.cost + units * price, order.traded.fee + fee};
-        const bool is_cut_off = order.price == 0 && share < 1 && chance(0.3);
+        const bool is_cut_off = order.price == 0 && share < 1 && chance(cut_offs);
         if (order.units - order.traded.units < 1e-9 || is_cut_off) order.is_open = false;
         positions[order.symbol] += toward(order.side, units);
         cash -= toward(order.side, units * price) + fee;
