@@ -20,10 +20,16 @@ long:
 """
 
 
+def days_of(bars):
+    prices = bars[["open", "high", "low", "close", "volume"]]
+    return [{"GOLD": t.Candle(*day)} for day in prices.to_numpy().tolist()]
+
+
 def swept(bars):
-    days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
     grid = [{"FAST": "2..20:2", "SLOW": "25..100:5"}]
-    return t.optimize(rule, days, grid=grid, best_by="sharpe", smooth="triangle:2", metric_names=["sharpe"])
+    # What lies at the edge lacks neighbours, and is not chosen.
+    settings = dict(best_by="sharpe", smooth="triangle:3", smooth_min_support=1.0, metric_names=["sharpe"])
+    return t.optimize(rule, days_of(bars), grid=grid, **settings)
 
 
 def sharpe(row):
@@ -53,7 +59,7 @@ print("side that are nearly as good. What such a choice earns later is what walk
 
 # What the rule leaves open is set as it was in that row.
 account = t.PaperWallet(10_000.0)
-t.load_spec(rule, params=found.best.params).run(account, [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()])
+t.load_spec(rule, params=found.best.params).run(account, days_of(bars))
 print(f"Who had traded it on these days would hold {account.position('GOLD'):.1f} units of gold today.")
 
 
@@ -62,10 +68,11 @@ def paint(axes):
     axes.figure.colorbar(image, label="Sharpe ratio")
     axes.set_xticks(range(len(surface.columns)), surface.columns)
     axes.set_yticks(range(len(surface.index)), surface.index)
-    axes.set(xlabel="SLOW", ylabel="FAST")
-    chosen = found.best.values
-    place = surface.columns.get_loc(chosen["SLOW"]), surface.index.get_loc(chosen["FAST"])
-    axes.plot(*place, "o", markersize=14, markerfacecolor="none", markeredgecolor="red", markeredgewidth=2)
+    axes.set(xlabel="SLOW, in days", ylabel="FAST, in days")
+    for row, marker, label in (max(found, key=sharpe), "x", "the highest"), (found.best, "o", "good neighbours"):
+        place = surface.columns.get_loc(row.values["SLOW"]), surface.index.get_loc(row.values["FAST"])
+        axes.plot(*place, marker, markersize=14, markerfacecolor="none", color="red", markeredgewidth=2, label=label)
+    axes.legend(loc="upper right")
 
 
-draw("sweep", "The Sharpe ratio of each pair of averages, and the one with good neighbours", paint)
+draw("sweep", "The Sharpe ratio of each pair of averages on gold", paint)

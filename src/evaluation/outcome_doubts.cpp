@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "evaluation/level_doubts.h"
 #include "evaluation/rule_doubts.h"
+#include "evaluation/run_document.h"
 #include "metrics/positions.h"
 
 namespace torvex {
@@ -17,7 +18,31 @@ bool has_price_of(const Snapshot& bar, const Symbol& symbol) {
     return candle && candle->has_price();
 }
 
+std::string written(const Selector& series) {
+    return series.symbol ? series.symbol->str() : series.stream->str();
+}
+
+// Children of a portfolio begin together, so none trades before the youngest symbol of all is listed and known well enough.
+Doubts wait_for_child(const EndedRun& run) {
+    const Awaited* last = nullptr;
+    std::size_t waited = run.bars.size() / 2;
+    for (const Awaited& awaited : run.rules.awaited) {
+        const PickedSeries series{awaited.series, false, true};
+        std::size_t bar = 0;
+        for (std::uint64_t left = awaited.bars; left > 0 && bar < run.bars.size(); ++bar) {
+            left -= series.find(run.bars[bar]) != nullptr;
+        }
+        if (bar > std::max<std::uint64_t>(waited, awaited.bars)) waited = bar, last = &awaited;
+    }
+    if (!last) return {};
+    return {fill(
+        "nothing was traded on the first {} of {} bars: the children of a portfolio begin together, and `{}` waits for "
+        "{} bars of {}. In a strategy of many symbols each begins on its own",
+        waited, run.bars.size(), last->child, last->bars, written(last->series))};
+}
+
 Doubts long_wait(const EndedRun& run) {
+    if (Doubts told = wait_for_child(run); !told.empty()) return told;
     const std::size_t bars = run.report.equity_curve.size();
     const std::uint64_t patience = run.rules.readiness.stable_bars();
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
@@ -54,28 +79,41 @@ Doubts worthless(const EndedRun& run) {
     return {};
 }
 
-// What is held and has no bar for long before the end. Nights, weekends and slow cadences are known by the gaps before.
-Doubts stranded(const EndedRun& run) {
+// On how many bars at the end a symbol has none, where that is no night, no weekend and no slow cadence: these are known by the
+// gaps since it was listed.
+std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
     constexpr std::size_t month = 20;
+    std::size_t gap = 0, longest = 0;
+    bool is_listed = false;
+    for (const Snapshot& bar : bars) {
+        const bool has_bar = has_price_of(bar, symbol);
+        if (has_bar) longest = std::max(longest, gap);
+        is_listed |= has_bar;
+        gap = has_bar || !is_listed ? 0 : gap + 1;
+    }
+    return gap > std::max(month, 5 * longest) ? gap : 0;
+}
+
+// What is held and has no bar for long before the end.
+Doubts stranded(const EndedRun& run) {
     Positions positions(run.report.open_positions);
     for (const BarFill& fill : run.report.fills) (void)positions.book(fill);
+    std::size_t others = 0, silent = 0;
+    std::string first;
     for (const auto& [symbol, units] : positions.held()) {
-        std::size_t last = run.bars.size();
-        while (last > 0 && !has_price_of(run.bars[last - 1], symbol)) --last;
-        const std::size_t silent = run.bars.size() - last;
-        if (silent <= month) continue;
-        std::size_t gap = 0, longest = 0;
-        for (const Snapshot& bar : run.bars.first(last)) {
-            gap = has_price_of(bar, symbol) ? 0 : gap + 1;
-            longest = std::max(longest, gap);
-        }
-        if (silent <= 5 * longest) continue;
-        return {fill(
-            "{} has no bar in the last {}, and is held to the end: its money stands still at the last price. Whatever "
-            "was delisted has to be sold before, as by an exit that reads a column of the bars",
-            symbol.str(), silent)};
+        const std::size_t silence = silence_of(symbol, run.bars);
+        if (silence == 0) continue;
+        first.empty() ? void(first = symbol.str()) : void(++others);
+        silent = silent == 0 ? silence : std::min(silent, silence);
     }
-    return {};
+    if (silent == 0) return {};
+    const char* advice =
+        "money stands still at the last price. Whatever was delisted has to be sold before, as by an exit that reads a "
+        "column of the bars. A basket has no exits: there the score reads it, and ranks such a symbol out";
+    if (others == 0)
+        return {fill("{} has no bar in the last {}, and is held to the end: its {}", first, silent, advice)};
+    return {fill("{} and {} {} have no bar in the last {}, and are held to the end: their {}", first, others,
+                 others == 1 ? "other" : "others", silent, advice)};
 }
 
 // The most symbols that a run has held or wanted at the same time.
@@ -129,6 +167,24 @@ Doubts short_of_cash(const EndedRun& run) {
         cut, purchases)};
 }
 
+// Without a size there are no trades, and without trades no other size.
+Doubts lost_size(const EndedRun& run) {
+    const std::set<Symbol>& symbols = run.rules.without_size;
+    const std::size_t bars = run.report.equity_curve.size();
+    Positions positions(run.report.open_positions);
+    const BarFill* last = nullptr;
+    for (const BarFill& fill : run.report.fills) {
+        (void)positions.book(fill);
+        if (symbols.contains(fill.fill.symbol)) last = &fill;
+    }
+    const auto is_of_them = [&](const Units& held) { return symbols.contains(held.symbol); };
+    if (!last || last->bar > bars / 2 || std::ranges::any_of(positions.held(), is_of_them)) return {};
+    return {fill(
+        "{} was traded on bar {} of {} for the last time: its size goes by what the strategy has earned, and has been 0 "
+        "since. So it stays, unless the rule gives a least one",
+        last->fill.symbol.str(), last->bar, bars)};
+}
+
 // Some statistics take a variance near zero for none.
 Doubts tiny_prices(const EndedRun& run) {
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
@@ -141,8 +197,27 @@ Doubts no_volume(const EndedRun& run) {
     return {kNoVolume};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,    short_of_cash,
-                                                  passed_levels, passed_spreads, tiny_prices, no_volume};
+// Told where nothing else explains it. A few bars may well pass without a trade.
+Doubts no_trade(const EndedRun& run) {
+    constexpr std::size_t few = 20;
+    const RunReport& report = run.report;
+    const std::size_t bars = report.equity_curve.size();
+    const bool have_children_traded = report.attribution && !report.attribution->fills.empty();
+    const bool has_traded = !report.fills.empty() || have_children_traded;
+    if (run.rules.were_doubted || bars < few || has_traded || report.ruin_bar) return {};
+    if (report.rejections.empty()) {
+        return {fill(
+            "nothing was traded, nor ordered, on {} bars: no entry was ever true, or its size had no value then",
+            bars)};
+    }
+    const auto& [bar, rejection] = report.rejections.front();
+    return {fill("nothing was traded: all {} orders were refused, the first on bar {} in {}: {}",
+                 report.rejections.size(), bar, rejection.symbol.str(), text(rejection.error))};
+}
+
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
+                                                  short_of_cash, passed_levels, passed_spreads,
+                                                  tiny_prices,   no_volume,     lost_size};
 
 }  // namespace
 
@@ -154,17 +229,33 @@ const char* const kNoVolume =
     "the volume is read, and the bars have none: `mfi` then is 100, `obv` and `ad` stand still, and `vwap` and bars by "
     "volume have no value";
 
-KnownRules known_rules(const BegunRun& run) {
-    KnownRules known{.readiness = readiness_of(run.strategy), .has_odd_levels = !odd_levels(run).empty()};
+KnownRules known_rules(const BegunRun& run, const Doubts& told) {
+    KnownRules known{.readiness = readiness_of(run.strategy),
+                     .were_doubted = !told.empty(),
+                     .has_odd_levels = !odd_levels(run).empty()};
     each_rule(run.strategy, [&](const RuleFacts& rule) {
         const bool is_level = rule.use == RuleFacts::Use::stop || rule.use == RuleFacts::Use::target;
         if (is_level && rule.constant && rule.left) {
             known.of_spreads.push_back({*rule.left, *rule.right, rule.use, rule.side, *rule.constant});
         }
+        if (rule.child) {
+            for (const NamedSeries& series : named_series(rule.shape.series)) {
+                known.awaited.push_back({*rule.child, series.selector, rule.readiness.stable_bars()});
+            }
+        }
         known.read_volume |= rule.shape.reads_volume;
         known.ignore_tiny |= rule.shape.ignores_tiny;
     });
     return known;
+}
+
+void take_end(const Strategy& strategy, KnownRules& known) {
+    each_rule(strategy, [&](const RuleFacts& rule) {
+        const Symbol* symbol = rule.symbol ? rule.symbol : rule.left;
+        const bool goes_by_trades =
+            rule.use == RuleFacts::Use::size && !rule.constant && !rule.shape.reads_input;
+        if (goes_by_trades && symbol && rule.value == 0.0) known.without_size.insert(*symbol);
+    });
 }
 
 Closes closes_of(std::span<const double> closes) {
@@ -187,7 +278,7 @@ Closes closes_of(std::span<const Snapshot> bars) {
 Doubts doubts_about(const EndedRun& run) {
     Doubts doubts;
     for (const auto find : kDoubts) std::ranges::move(find(run), std::back_inserter(doubts));
-    return doubts;
+    return doubts.empty() ? no_trade(run) : doubts;
 }
 
 }  // namespace torvex

@@ -16,7 +16,7 @@ Submission LiveWallet::set_take_profit(const Symbol& symbol, double trigger, Siz
 
 Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size) {
     const OrderId id = state().next_id.take();
-    if (is_watching()) return id;
+    if (wishes_.is_refused()) return id;
     if (!(trigger > 0.0) || !std::isfinite(trigger)) {
         return fail(id, symbol, kind,
                     decode_error(fill("protective trigger must be positive, got {}", trigger)).error());
@@ -29,7 +29,7 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
     const double price = flow_->price_of(symbol) > 0.0 ? flow_->price_of(symbol) : trigger;
     if (size.is_share_of_account()) size = Size::units(units_of(size, symbol, price));
     const double units = grid->lots(std::fmin(units_of(size, symbol, price), std::fabs(flow_->own(symbol))));
-    if (!is_held_back(symbol) && grid->is_too_small(units, price)) {
+    if (!wishes_.is_held_back(symbol) && grid->is_too_small(units, price)) {
         return fail(id, symbol, kind,
                     decode_error("protective size rounds to nothing, or below the venue minimum").error());
     }
@@ -39,22 +39,22 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
     const bool is_new = !guard || !is_near(guard->trigger, grid->on_tick(trigger)) || guard->size != size ||
                         !guard->is_for(held);
     if (is_new) guard = Guard{grid->on_tick(trigger), size, id};
-    if (!is_held_back(symbol)) guard->side = held > 0.0 ? Side::buy : Side::sell;
+    if (!wishes_.is_held_back(symbol)) guard->side = held > 0.0 ? Side::buy : Side::sell;
     const OrderId known = guard->id;
     if (!state().run) share_with_left_positions(symbol, kind, *guard);
-    if (is_held_back(symbol)) return known;  // it is placed for what the position is settled at
+    if (wishes_.is_held_back(symbol)) return known;  // it is placed for what the position is settled at
     if (!keep_guarded(*flow_, symbol)) return refuse(id, symbol, kind, WalletError::venue_failure);
     return known;
 }
 
 // A run that closes a position takes back its stops as well. But they have to stay for what could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
-    if (is_watching()) return {};
+    if (wishes_.is_refused()) return {};
     if (Wish* wish = state().wishes.find(symbol)) {
         wish->ends_guards = state().next_id.take();
         return std::unexpected(WalletError::venue_failure);
     }
-    if (state().run && (is_settled_next(symbol) || exceeds_target(symbol)))
+    if (state().run && (wishes_.is_settled_next(symbol) || wishes_.is_exceeded(symbol)))
         return std::unexpected(WalletError::venue_failure);
     state().guards.erase(symbol);
     if (!state().run) {
@@ -98,20 +98,20 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
         }
         now.push_back(std::move(owned));
     }
-    if (is_watching()) return;
+    if (wishes_.is_refused()) return;
     std::set<Symbol> symbols;
     for (OwnedPart part : before) {
         symbols.insert(part.symbol);
-        if (part.guards.is_empty() || !state().wishes.find(part.symbol) || find(now, part) != now.end())
-            continue;
+        if (part.guards.is_empty() || find(now, part) != now.end()) continue;
         part.is_leaving = true;
         now.push_back(std::move(part));
     }
     for (const OwnedPart& part : now) symbols.insert(part.symbol);
     for (const auto& [symbol, guards] : std::exchange(state().guards, {})) symbols.insert(symbol);
     own = std::move(now);
+    drop_left_parts();
     for (const Symbol& symbol : symbols) {
-        if (is_held_back(symbol) || keep_guarded(*flow_, symbol)) continue;
+        if (wishes_.is_held_back(symbol) || keep_guarded(*flow_, symbol)) continue;
         for (const GuardedPart& part : parts) {
             if (part.symbol == symbol && part.order) {
                 (void)refuse(*part.order, symbol, OrderKind::stop, WalletError::venue_failure);
@@ -120,11 +120,18 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
     }
 }
 
-// Those whose owners have left since.
+// Those whose owners have left since: the others hold all that there is.
 void LiveWallet::drop_left_parts() {
     if (!state().run) return;
-    std::erase_if(state().run->parts,
-                  [&](const OwnedPart& part) { return part.is_leaving && !state().wishes.find(part.symbol); });
+    const std::vector<OwnedPart> all = state().run->parts;
+    std::erase_if(state().run->parts, [&](const OwnedPart& leaving) {
+        if (!leaving.is_leaving) return false;
+        double left = flow_->own(leaving.symbol);
+        for (const OwnedPart& part : all) {
+            if (part.symbol == leaving.symbol && !part.is_leaving) left -= part.units;
+        }
+        return left * leaving.units <= 0.0 || !flow_->is_sellable(leaving.symbol, left);
+    });
 }
 
 // Who waits for an order comes last among the parts, and has what it came to: more or less than was asked for.

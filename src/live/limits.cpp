@@ -2,6 +2,7 @@
 
 #include "live/legs.h"
 #include "live/live_wallet.h"
+#include "wallet/target.h"
 
 namespace torvex {
 namespace {
@@ -18,11 +19,11 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     }
     if (!std::isfinite(size.number))
         return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
-    if (is_settled_next(symbol)) return id;
+    if (wishes_.is_settled_next(symbol)) return id;
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 
-    const double target = toward(side, units_of(size, symbol, limit));
+    const double target = target_of(side, size, limit, {funds(), equity(), flow_->own(symbol)});
     const double held = flow_->own(symbol), price = grid->on_tick(limit);
     if (const Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fail(fits.error());
     const Side direction = target > held ? Side::buy : Side::sell;

@@ -102,7 +102,7 @@ Answer<void> LiveWallet::refresh_account() {
 // --- bars -------------------------------------------------------------------------------------------------
 
 std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
-    targets_.clear();
+    wishes_.forget_targets();
     for (const auto& [symbol, bar] : bars) {
         if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
     }
@@ -115,9 +115,8 @@ std::vector<Fill> LiveWallet::poll_fills() {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
     }
     if (is_read_) {
-        if (const SymbolTable<Wish> due = is_watching_ ? SymbolTable<Wish>() : take_due(false); !due.empty()) {
-            (void)send(due);
-        }
+        const SymbolTable<Wish> due = wishes_.is_watching() ? SymbolTable<Wish>() : wishes_.take_due(false);
+        if (!due.empty()) (void)send(due);
         drop_left_parts();
         keep_all_guarded(*flow_);
     }
@@ -127,8 +126,8 @@ std::vector<Fill> LiveWallet::poll_fills() {
 // --- runs -------------------------------------------------------------------------------------------------
 
 void LiveWallet::begin_run(std::span<const Units> owned) {
-    targets_.clear();
-    is_watching_ = false;
+    wishes_.forget_targets();
+    wishes_.set_watching(false);
     flow_->log.take_rejections();
     if (!is_read_) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
@@ -153,8 +152,8 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
 }
 
 void LiveWallet::end_run() {
-    gathering_.reset();
-    is_watching_ = false;
+    wishes_.end_gathering();
+    wishes_.set_watching(false);
     if (!state().run) return;
     state().wishes.clear();
     is_from_paper_ = false;

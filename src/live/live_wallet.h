@@ -9,9 +9,8 @@
 // surely never arrived, is ordered anew: its strategy may not say so twice.
 #pragma once
 
-#include "live/order_flow.h"
+#include "live/wishes.h"
 #include "wallet/purse.h"
-#include "wallet/wallet.h"
 
 namespace torvex {
 
@@ -39,7 +38,7 @@ public:
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;
     std::vector<Fill> poll_fills() override;
 
-    // --- market orders: wishes.cpp, market_orders.cpp ---
+    // --- market orders: market_orders.cpp ---
     Submission set_position(const Units& target) override;
     Submission set(const Symbol& symbol, Side side, Size size) override;
     std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
@@ -60,12 +59,15 @@ public:
     void begin_run(std::span<const Units> owned) override;
     void end_run() override;
     Outbox* outbox() override { return this; }
-    void gather_orders(Gathering gathering) override { gathering_ = std::move(gathering); }
+    void gather_orders(Gathering gathering) override { wishes_.gather(std::move(gathering)); }
     void send_orders() override;
-    bool is_waiting(OrderId order) const override;
-    void stay_out(const Symbol& symbol, Side of_entry) override;
-    void only_watch() override { is_watching_ = state().run.has_value(); }
-    bool has_to_leave() const override;
+    bool is_waiting(OrderId order) const override { return wishes_.has(order); }
+    void stay_out(const Symbol& symbol, Side of_entry) override { wishes_.stay_out(symbol, of_entry); }
+    void only_watch() override { wishes_.set_watching(state().run.has_value()); }
+    // Whoever holds nothing and waits for nothing has nothing to leave.
+    bool has_to_leave() const override {
+        return wishes_.is_watching() && (!positions().empty() || !state().wishes.empty());
+    }
 
     // What the account tracks. The state of another kind of account is none, and ignored.
     Json snapshot_state() const override;
@@ -80,35 +82,28 @@ private:
     double units_of(const Size& size, const Symbol& symbol, double price) const;
 
     // --- submissions ---
-    bool is_settled_next(const Symbol& symbol) const {
-        return gathering_ && gathering_->is_settled_next && gathering_->is_settled_next(symbol);
-    }
-    // Whether an order for the symbol is about to go out, after which its guards are placed.
-    bool is_held_back(const Symbol& symbol) const {
-        return is_settled_next(symbol) || (gathering_ && state().wishes.find(symbol));
-    }
-    // Whether a strategy is only asked what it wants to be out of.
-    bool is_watching() const { return gathering_ && is_watching_; }
     // What an order needs: an account that was read, nothing uncertain about its symbol, and the symbol's grid.
-    Answer<void> look();
+    Answer<void> ensure_read();
     Answer<InstrumentGrid> prepare(const Symbol& symbol);
     Submission refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error);
     Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
-    Answer<void> trade(const Claim& claim, std::optional<OrderId> ends_guards);
-    Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
     static std::unexpected<LiveError> below_least(const Symbol& symbol);
-    bool exceeds_target(const Symbol& symbol) const;  // because an order has failed, or not traded to its end
 
-    // --- wishes: wishes.cpp ---
+    // --- positions that are asked for ---
     Submission ask(const Symbol& symbol, Side side, Size size);
     Answer<void> check_entry(const Symbol& symbol, const Wish& wish) const;
-    void remember(const Symbol& symbol, Wish wish);
-    bool leaves(const Symbol& symbol, const Wish& wish) const;
-    SymbolTable<Wish> take_due(bool has_spoken);
     Submission send(const SymbolTable<Wish>& wishes);
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
-    Submission stand(const Symbol& symbol, Wish wish, bool is_sent);
+
+    // --- one order for a position ---
+    Answer<void> trade(const Claim& claim, const Wish& wish);
+    bool make_way(const Claim& claim, const InstrumentGrid& grid);
+    Answer<double> units_to_trade(const Claim& claim, double held) const;
+    Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
+    Answer<void> leave_unsent(const Claim& claim, const Wish& wish, double held, double units);
+    void add_empty_order(const Claim& claim, double asked);
+    void end_guards(const Claim& claim, double held_before, std::optional<OrderId> last_to_end);
 
     // --- guards ---
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
@@ -117,12 +112,10 @@ private:
     void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
 
     VenueTraits traits_;
-    std::shared_ptr<OrderFlow> flow_;     // an account is one, however often the wallet is copied
-    bool is_from_paper_ = false;          // whether a run has brought positions along that were never here
-    bool is_read_ = false;                // whether the last reading succeeded
-    bool is_watching_ = false;            // whether the run only takes bars in
-    std::optional<Gathering> gathering_;  // of the orders that come together
-    SymbolTable<double> targets_;         // that were asked for since the last bar
+    std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
+    Wishes wishes_{flow_};
+    bool is_from_paper_ = false;  // whether a run has brought positions along that were never here
+    bool is_read_ = false;        // whether the last reading succeeded
 };
 
 }  // namespace torvex

@@ -1,5 +1,8 @@
+// Positions that are asked for, and how their orders go out. Those of one bar go together: what makes room goes first, and
+// what is bought has its part of the money that is there then.
 #include <algorithm>
 
+#include "live/budget.h"
 #include "live/legs.h"
 #include "live/live_wallet.h"
 
@@ -19,7 +22,7 @@ Submission LiveWallet::fail(OrderId id, const Symbol& symbol, OrderKind kind, co
     return refuse(id, symbol, kind, WalletError::venue_failure);
 }
 
-Answer<void> LiveWallet::look() {
+Answer<void> LiveWallet::ensure_read() {
     // A run decides by what it was told on this bar: to read anew would have it act on something else.
     if (!state().run && (!is_read_ || !flow_->is_current())) return refresh_account();
     if (is_read_) return {};
@@ -28,7 +31,7 @@ Answer<void> LiveWallet::look() {
 }
 
 Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
-    if (const Answer<void> read = look(); !read) return std::unexpected(read.error());
+    if (const Answer<void> read = ensure_read(); !read) return std::unexpected(read.error());
     if (!flow_->settle(symbol)) {
         return decode_error(
             fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()),
@@ -41,7 +44,197 @@ double LiveWallet::units_of(const Size& size, const Symbol& symbol, double price
     return torvex::units_of(size, price, {funds(), equity(), flow_->own(symbol)});
 }
 
+// --- what is asked for ------------------------------------------------------------------------------------
+
+Submission LiveWallet::set_position(const Units& target) {
+    return ask(target.symbol, target.units < 0.0 ? Side::sell : Side::buy, Size::units(target.units));
+}
+
+Submission LiveWallet::set(const Symbol& symbol, Side side, Size size) {
+    const std::optional<double> price = this->price(symbol);
+    if (price && *price > 0.0) return ask(symbol, side, size);
+    const WalletError error = price ? WalletError::non_positive_price : WalletError::no_price;
+    return refuse(state().next_id.take(), symbol, OrderKind::market, error);
+}
+
+Submission LiveWallet::ask(const Symbol& symbol, Side side, Size size) {
+    const auto& gathering = wishes_.gathering();
+    const Wish wish{.id = state().next_id.take(),
+                    .side = side,
+                    .size = size,
+                    .is_fitted = gathering && gathering->is_fitted,
+                    .is_gathered = gathering.has_value()};
+    if (!std::isfinite(size.number))
+        return refuse(wish.id, symbol, OrderKind::market, WalletError::non_finite_quantity);
+    if (wishes_.is_refused()) return refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
+    state().wishes.erase(symbol);
+    if (wishes_.is_settled_next(symbol)) return wish.id;
+    if (gathering && !wish.is_fitted && size.number != 0.0 && is_flat(flow_->own(symbol))) {
+        if (traits_.is_spot && toward(side, size.number) < 0.0)
+            return refuse(wish.id, symbol, OrderKind::market, WalletError::unsupported);
+        if (const Answer<void> checked = check_entry(symbol, wish); !checked)
+            return fail(wish.id, symbol, OrderKind::market, checked.error());
+    }
+    SymbolTable<Wish> alone;
+    (gathering ? state().wishes : alone)[symbol] = wish;
+    return gathering ? wish.id : send(alone);
+}
+
+// Who wants two things together wants neither where one of them can't be had: what is known of that is said before anything
+// goes out.
+Answer<void> LiveWallet::check_entry(const Symbol& symbol, const Wish& wish) const {
+    const Answer<InstrumentGrid> grid = venue().grid(symbol);
+    if (!grid) return grid.error().sense == Sense::refused ? std::unexpected(grid.error()) : Answer<void>();
+    const double price = flow_->price_of(symbol), units = std::fabs(units_of(wish.size, symbol, price));
+    if (price > 0.0 && grid->is_too_small(grid->lots(units), price)) return below_least(symbol);
+    return {};
+}
+
+std::unexpected<LiveError> LiveWallet::below_least(const Symbol& symbol) {
+    return decode_error(fill("an order of {} is below what its venue trades", symbol.str()));
+}
+
+// --- all of one bar ---------------------------------------------------------------------------------------
+
+void LiveWallet::send_orders() {
+    const bool sends = !wishes_.is_watching();
+    wishes_.end_gathering();
+    const SymbolTable<Wish> due = sends ? wishes_.take_due(true) : SymbolTable<Wish>();
+    if (due.empty()) return;
+    (void)send(due);
+    // Guards that came with them have waited for this.
+    for (const auto& [symbol, wish] : due) {
+        keep_guarded(*flow_, symbol);
+    }
+}
+
+// Gives the answer to the last of them.
+Submission LiveWallet::send(const SymbolTable<Wish>& wishes) {
+    Submission answer;
+    if (const Answer<void> read = ensure_read(); !read) {
+        for (const auto& [symbol, wish] : wishes) answer = give_up(symbol, wish, read.error());
+        return answer;
+    }
+    const Marks prices = prices_now(*flow_, owned(), wishes);
+    std::vector<Claim> claims = Budget{*flow_, *this, prices, owned()}.claims_of(wishes);
+    const auto growing = std::ranges::find_if_not(claims, &Claim::only_shrinks);
+    std::vector<Claim> purchases(growing, claims.end());
+    claims.erase(growing, claims.end());
+    for (const Claim& claim : claims) answer = carry_out(claim, *wishes.find(claim.symbol));
+
+    Budget{*flow_, *this, prices, owned()}.fit(purchases);  // with what those before them have brought in
+    // What an order before these is to make room for waits until it has done so.
+    const auto is_under_way = [&](const LiveOrder& order) {
+        return flow_->is_own(order) && !order.rests() && !order.is_over;
+    };
+    const bool is_room_due =
+        state().run && (!state().wishes.empty() || std::ranges::any_of(state().orders, is_under_way));
+    const double room = 1.0 + traits_.purchase_room;
+    for (const Claim& claim : purchases) {
+        const Wish& wish = *wishes.find(claim.symbol);
+        const bool falls_short = std::fabs(claim.change()) * room * room < std::fabs(claim.asked - claim.held);
+        if (is_room_due && falls_short) {
+            wishes_.keep(claim.symbol, wish, false);
+            answer = wish.id;
+        } else if (claim.refusal) {
+            answer = refuse(claim.id, claim.symbol, OrderKind::market, *claim.refusal);
+        } else {
+            answer = carry_out(claim, wish);
+        }
+    }
+    return answer;
+}
+
+Submission LiveWallet::carry_out(const Claim& claim, const Wish& wish) {
+    const Answer<void> sent = trade(claim, wish);
+    if (!sent) return give_up(claim.symbol, wish, sent.error());
+    const auto order = std::ranges::find(state().orders, claim.id, &LiveOrder::id);
+    const bool may_be_lost = order != state().orders.end() && !order->is_known;
+    if (state().run && may_be_lost) wishes_.keep(claim.symbol, wish, true);
+    return claim.id;
+}
+
+// By hand, whoever has ordered is told, and can order again himself.
+Submission LiveWallet::give_up(const Symbol& symbol, const Wish& wish, const LiveError& error) {
+    if (!state().run || error.sense == Sense::refused) return fail(wish.id, symbol, OrderKind::market, error);
+    flow_->log.add(error);
+    wishes_.keep(symbol, wish, false);
+    return wish.id;
+}
+
 // --- one order --------------------------------------------------------------------------------------------
+
+Answer<void> LiveWallet::trade(const Claim& claim, const Wish& wish) {
+    const Symbol& symbol = claim.symbol;
+    wishes_.set_target(symbol, claim.target);
+    const Answer<InstrumentGrid> grid = prepare(symbol);
+    if (!grid) return std::unexpected(grid.error());
+    if (!make_way(claim, *grid))
+        return decode_error(fill("the resting orders of {} can't be taken back", symbol.str()), Sense::unclear);
+    const double held = flow_->own(symbol), price = flow_->price_of(symbol);
+    const Answer<double> tradable = units_to_trade(claim, held);
+    if (!tradable) return std::unexpected(tradable.error());
+
+    const double units = grid->lots(*tradable);
+    Answer<void> placed;
+    if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
+        placed = flow_->place({.symbol = symbol,
+                               .side = claim.target > held ? Side::buy : Side::sell,
+                               .units = units,
+                               .asked = grid->lots(std::fabs(claim.asked - held)),
+                               .reduces = only_shrinks(held, claim.target) && !traits_.is_spot,
+                               .is_of_run = state().run.has_value(),
+                               .id = claim.id});
+        if (placed) end_guards(claim, held, wish.ends_guards);
+    } else {
+        placed = leave_unsent(claim, wish, held, units);
+        end_guards(claim, held, wish.ends_guards);
+    }
+    keep_guarded(*flow_, symbol);
+    return placed;
+}
+
+// Stops hold the coins that are to be sold, and one that rests on would sell what is bought next. So does a limit that sells
+// more than will be left.
+bool LiveWallet::make_way(const Claim& claim, const InstrumentGrid& grid) {
+    const auto& [symbol, target] = std::tie(claim.symbol, claim.target);
+    const double held = flow_->own(symbol), kept = target * held > 0.0 ? std::fabs(target) : 0.0;
+    if (std::fabs(target) >= std::fabs(held) && target * held >= 0.0) return true;
+    // The children that stay go on being guarded, but for what the order itself closes.
+    const auto guards_sibling = [&](const LiveOrder& order) {
+        const OwnedPart* part = state().run && order.is_leg() ? flow_->part_of(order) : nullptr;
+        return part && !part->is_leaving && order.id != claim.id && order.left() <= std::fabs(part->units);
+    };
+    double guarded = 0.0;
+    for (const LiveOrder& order : state().orders) {
+        if (order.symbol == symbol && flow_->is_own(order) && guards_sibling(order)) guarded += order.left();
+    }
+    const bool are_coins_free =
+        !traits_.is_spot || guarded + grid.lots(std::fabs(target - held)) <= std::fabs(held) + kFlat;
+    return withdraw_all(*flow_, symbol, [&](const LiveOrder& order) {
+        if (order.is_leg()) return !are_coins_free || !guards_sibling(order);
+        const bool closes = order.kind == OrderKind::limit && toward(order.side, held) < 0.0;
+        return closes && order.left() - kept > kFlat;
+    });
+}
+
+// What an order for a target comes to. Of what the run owns, the user may have sold some.
+Answer<double> LiveWallet::units_to_trade(const Claim& claim, double held) const {
+    const Symbol& symbol = claim.symbol;
+    if (const Answer<void> fits = check_conflicts(symbol, held, claim.target); !fits)
+        return std::unexpected(fits.error());
+    const double units = std::fabs(claim.target - held), missing = flow_->missing(symbol),
+                 there = flow_->held(symbol) - missing;
+    if (only_shrinks(held, claim.target)) {
+        const double sellable = is_flat(there) ? missing : there;
+        return std::fmin(units, std::fmax(std::copysign(1.0, held) * sellable, 0.0));
+    }
+    if (is_flat(missing)) return units;
+    return decode_error(
+        fill("{} {} of the account can't be found: nothing is bought until that is looked for once more",
+             missing, symbol.str()),
+        Sense::unclear);
+}
 
 // Whether an order can go beside what the account holds already.
 Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, double target) const {
@@ -59,94 +252,41 @@ Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, doub
     return {};
 }
 
-std::unexpected<LiveError> LiveWallet::below_least(const Symbol& symbol) {
-    return decode_error(fill("an order of {} is below what its venue trades", symbol.str()));
+// What is too little for an order. Whoever waits for one has to be answered all the same.
+Answer<void> LiveWallet::leave_unsent(const Claim& claim, const Wish& wish, double held, double units) {
+    if (!state().run) return {};
+    const bool is_exit = is_flat(claim.target) && !is_flat(held) && !is_flat(position(claim.symbol).units);
+    if (is_exit || wish.is_fitted) {
+        // A run is out then. Where the children of a portfolio all but cancel out, those who stay hold a little more or less.
+        add_empty_order(claim, only_shrinks(held, claim.target) ? 0.0 : std::fabs(claim.target - held));
+        return {};
+    }
+    // Else there is a part of a lot too much or too little.
+    const bool is_refused = !is_flat(claim.asked - held) && (units > 0.0 || is_flat(held));
+    return is_refused ? below_least(claim.symbol) : Answer<void>();
 }
 
-bool LiveWallet::exceeds_target(const Symbol& symbol) const {
-    const double* target = targets_.find(symbol);
-    if (!target) return false;
-    const double held = flow_->own(symbol), asked = held * *target > 0.0 ? std::fabs(*target) : 0.0;
-    const double excess = std::fmax(std::fabs(held) - asked, 0.0);
-    const Answer<InstrumentGrid> grid = venue().grid(symbol);
-    return !grid || !grid->is_too_small(grid->lots(excess), flow_->price_of(symbol));
+void LiveWallet::add_empty_order(const Claim& claim, double asked) {
+    state().orders.push_back({.symbol = claim.symbol,
+                              .side = claim.target < claim.held ? Side::sell : Side::buy,
+                              .asked = asked,
+                              .is_of_run = true,
+                              .id = claim.id,
+                              .is_known = true,
+                              .is_over = true});
 }
 
-Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_guards) {
-    const Symbol& symbol = claim.symbol;
-    const double target = targets_[symbol] = claim.target;
-    const Answer<InstrumentGrid> grid = prepare(symbol);
-    if (!grid) return std::unexpected(grid.error());
-
-    // Stops hold the coins that are to be sold, and one that rests on would sell what is bought next. So does a limit
-    // that sells more than will be left.
-    double held = flow_->own(symbol);
-    const double kept = target * held > 0.0 ? std::fabs(target) : 0.0;
-    const auto is_in_the_way = [&](const LiveOrder& order) {
-        // The children that stay go on being guarded, but for what the order itself closes.
-        const OwnedPart* part = state().run && order.is_leg() ? flow_->part_of(order) : nullptr;
-        if (part && !part->is_leaving && order.id != claim.id && order.left() <= std::fabs(part->units))
-            return false;
-        const bool closes = order.kind == OrderKind::limit && toward(order.side, held) < 0.0;
-        return order.is_leg() || (closes && order.left() - kept > kFlat);
-    };
-    const bool sells = std::fabs(target) < std::fabs(held) || target * held < 0.0;
-    if (sells && !withdraw_all(*flow_, symbol, is_in_the_way))
-        return decode_error(fill("the resting orders of {} can't be taken back", symbol.str()), Sense::unclear);
-    held = flow_->own(symbol);
-    if (Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fits;
-
-    const bool shrinks = only_shrinks(held, target);
-    double units = std::fabs(target - held);
-    const double missing = flow_->missing(symbol), there = flow_->held(symbol) - missing;
-    if (!is_flat(missing) && !shrinks) {
-        return decode_error(
-            fill("{} {} of the account can't be found: nothing is bought until that is looked for once more",
-                 missing, symbol.str()),
-            Sense::unclear);
-    }
-    // The user may have sold some of it.
-    const double sellable = is_flat(there) ? missing : there;
-    if (shrinks) units = std::fmin(units, std::fmax(std::copysign(1.0, held) * sellable, 0.0));
-    units = grid->lots(units);
-    bool is_refused = false;
-    const double price = flow_->price_of(symbol);
-    if (!grid->is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity())) {
-        const Answer<void> placed = flow_->place({.symbol = symbol,
-                                                  .side = target > held ? Side::buy : Side::sell,
-                                                  .units = units,
-                                                  .asked = grid->lots(std::fabs(claim.asked - held)),
-                                                  .reduces = shrinks && !traits_.is_spot,
-                                                  .is_of_run = state().run.has_value(),
-                                                  .id = claim.id});
-        if (!placed) {
-            keep_guarded(*flow_, symbol);
-            return placed;
-        }
-    } else if (state().run && is_flat(target) && !is_flat(held) && !is_flat(position(symbol).units)) {
-        // There is nothing to send, but whoever wants to be out is told that he is.
-        state().orders.push_back({.symbol = symbol,
-                                  .side = held > 0.0 ? Side::sell : Side::buy,
-                                  .is_of_run = true,
-                                  .id = claim.id,
-                                  .is_known = true,
-                                  .is_over = true});
-    } else if (state().run && !is_flat(claim.asked - held)) {
-        is_refused = units > 0.0 || is_flat(held);  // else there is a part of a lot too much or too little
-    }
-
-    if (state().run && !exceeds_target(symbol)) size_last_part(symbol);
-    // Earlier guards were for a position that is gone, or that is not to be guarded any more.
-    const double left = flow_->own(symbol);
-    const bool is_gone = !is_flat(held) && (is_flat(left) || left * held < 0),
-               are_ended = ends_guards && !exceeds_target(symbol);
-    const OrderId last = are_ended ? *ends_guards : claim.id;
-    if (Guards* guards = state().guards.find(symbol); guards && (is_gone || are_ended)) {
+// Earlier guards were for a position that is gone, or that is not to be guarded any more.
+void LiveWallet::end_guards(const Claim& claim, double held_before, std::optional<OrderId> last_to_end) {
+    const bool is_exceeded = wishes_.is_exceeded(claim.symbol);
+    if (state().run && !is_exceeded) size_last_part(claim.symbol);
+    const double left = flow_->own(claim.symbol);
+    const bool is_gone = !is_flat(held_before) && (is_flat(left) || left * held_before < 0),
+               are_ended = last_to_end && !is_exceeded;
+    const OrderId last = are_ended ? *last_to_end : claim.id;
+    if (Guards* guards = state().guards.find(claim.symbol); guards && (is_gone || are_ended)) {
         guards->drop([&](OrderId guard) { return guard <= last; });
     }
-    keep_guarded(*flow_, symbol);
-    if (is_refused) return below_least(symbol);
-    return {};
 }
 
 // --- at once ----------------------------------------------------------------------------------------------

@@ -77,7 +77,7 @@ struct Growth {
 
     bool is_tight() const { return asked > 0.5 * room; }
 };
-Growth growth_of(const Prices& prices, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
+Growth growth_of(const Marks& prices, const Wallet& account, const SymbolTable<Net>& nets, double equity) {
     Growth growth;
     double gross = 0.0, ceiling = std::numeric_limits<double>::infinity();
     for (const auto& [symbol, net] : nets) {
@@ -94,29 +94,29 @@ Growth growth_of(const Prices& prices, const Wallet& account, const SymbolTable<
 
 // A sibling that has lost more than it had takes room from the others. They share what is left alike: the first orders
 // would take it all, and of a pair only one leg.
-void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Prices& prices, const Growth& growth) {
+void fit_to_room(SymbolTable<Net>& nets, const Clearing& clearing, const Growth& growth) {
     double room = growth.room;
-    for (const auto& [symbol, net] : nets) room += net.shrinkage() * prices(symbol);
+    for (const auto& [symbol, net] : nets) room += net.shrinkage() * clearing.marks(symbol);
     const double missing = growth.asked - room;
     const bool is_shared = clearing.ledgers.size() > 1 && nets.size() > 1;
     if (!is_shared || room <= 0.0 || missing <= tolerance(growth.asked)) return;
     for (auto& [symbol, net] : nets) net.cut(net.growth() * missing / growth.asked);
 }
 
-// An order for a share of the account is cut to what that can carry when it fills. But it also moves what siblings hold who
-// ask for nothing, so beside those an order is for units. Only where money is tight it can't be: units for which it does
-// not quite suffice are refused, again and again. A paper account is told at the open what the order comes to by then.
+// A paper account is told at the open what the order of several children comes to by then. Until then it is for a share of
+// the account, unless it only makes a position smaller: units could be refused for want of what a sibling has lost.
 //
-// So what an exit leaves the account with is a share there, too, if it is more than before: units would be refused at the
-// last close, though others may be about to make room.
-Submission send(Wallet& account, const Net& net, double price, double equity, bool is_tight) {
+// A real account cuts an order for a share to what it can carry when that fills. But the order also moves what siblings hold
+// who ask for nothing, so beside those it is for units. Only where money is tight it can't be: units for which it does
+// not quite suffice are refused, again and again.
+Submission send(Wallet& account, const Net& net, double price, double equity, bool is_told_at_open,
+                bool is_tight) {
     const Symbol& symbol = net.flow.symbol;
     const double target = net.target();
-    const bool are_shares = is_flat(target - net.shares, target) || (is_tight && net.growth() > 0.0);
-    const bool has_shares = !is_flat(net.shares) || (account.stepped_bars() && net.growth() > 0.0);
-    if (!are_shares || is_flat(target) || !has_shares || equity <= 0.0) {
-        return account.set_position({symbol, target});
-    }
+    const bool are_shares =
+        is_flat(target - net.shares, target) || (is_tight && net.growth() > 0.0 && !is_flat(net.shares));
+    const bool is_share = is_told_at_open ? !only_shrinks(net.held, target) : are_shares;
+    if (!is_share || is_flat(target) || equity <= 0.0) return account.set_position({symbol, target});
     const double share = target * price / equity / account.deployment();
     return account.set(symbol, target > 0.0 ? Side::buy : Side::sell, Size::value_fraction(share));
 }
@@ -126,7 +126,7 @@ void ask_again(Clearing& clearing, const Snapshot& bar) {
     const auto asks_again = [&](const Flow& flow) {
         const Candle* candle = bar.bar_of(flow.symbol);
         const auto has_request = [](const Flow::Move& move) { return move.request.has_value(); };
-        if (!flow.stands || !candle || !is_price(candle->open)) return false;
+        if (!flow.stands || !candle || !is_price(opening(*candle))) return false;
         if (!std::ranges::all_of(flow.moves, has_request)) return false;
         for (const Flow::Move& move : flow.moves) clearing.requests[move.row][flow.symbol] = *move.request;
         clearing.targets[flow.symbol].order = flow.order;
@@ -137,14 +137,15 @@ void ask_again(Clearing& clearing, const Snapshot& bar) {
     clearing.crossed.erase_if(asks_again);
 }
 
-// Whether somebody waits for more than to be out, or the account is to hold more.
+// Whether somebody waits for more than to be out, or the account is to do more than hold less.
 bool awaits_size(const Clearing& clearing, const SymbolTable<Flow>& flows) {
     const auto has_size = [](const Flow::Move& move) {
         return move.request && move.request->size != Size::units(0.0);
     };
     return std::ranges::any_of(flows, [&](const auto& entry) {
         const Flow& flow = entry.second;
-        return flow.delta * clearing.position(flow.symbol) > 0.0 || std::ranges::any_of(flow.moves, has_size);
+        const double held = clearing.position(flow.symbol);
+        return !only_shrinks(held, held + flow.delta) || std::ranges::any_of(flow.moves, has_size);
     });
 }
 
@@ -154,6 +155,7 @@ Clearing::Clearing(std::vector<double> cash)
     : triggers(cash.size()),
       requests(cash.size()),
       dues(cash.size()),
+      least_cash(cash.size()),
       moved(cash.size()),
       opening_cash(std::move(cash)) {
     for (const double own : opening_cash) ledgers.push_back({own});
@@ -192,8 +194,9 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     for (auto& asked : requests) asked.clear();
 
     const double equity = this->equity({marks});
-    const Growth growth = growth_of({marks}, account, nets, equity);
-    fit_to_room(nets, *this, {marks}, growth);
+    const bool is_told_at_open = account.stepped_bars() && ledgers.size() > 1;
+    const Growth growth = is_told_at_open ? Growth() : growth_of(marks, account, nets, equity);
+    fit_to_room(nets, *this, growth);
     std::vector<Net*> queue;  // as they were asked for
     for (auto& [symbol, net] : nets) queue.push_back(&net);
     std::ranges::sort(queue, {}, [](const Net* net) { return net->flow.moves.front().id; });
@@ -207,7 +210,7 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
         if (net->is_crossed()) {
             crossed[flow.symbol] = std::move(flow);
         } else if (const Submission order =
-                       send(account, *net, marks(flow.symbol), equity, growth.is_tight())) {
+                       send(account, *net, marks(flow.symbol), equity, is_told_at_open, growth.is_tight())) {
             flow.order = *order;
             waiting[flow.symbol] = std::move(flow);
         } else {
@@ -228,7 +231,6 @@ void Clearing::settle_at_open(const Snapshot& bar, Wallet& account) {
     for (std::size_t row = 0; row < ledgers.size(); ++row) settle_requests(row, account, opens);
     SymbolTable<Net> nets = netted(*this, account);
     for (auto& asked : requests) asked.clear();
-    fit_to_room(nets, *this, opens, growth_of(opens, account, nets, equity(opens)));
     for (auto& [symbol, target] : targets) {
         Net* net = nets.find(symbol);  // none where all were refused
         const bool trades = net && !is_flat(net->flow.delta, net->held);

@@ -18,12 +18,13 @@ Status check(std::initializer_list<Period> periods) {
 
 // Something of the closes over some bars, which other runs of a search may have worked out.
 Source of_closes(const TradedSeries& series, std::string_view name, std::uint64_t period, auto make) {
+    const auto made = [&]() -> Source {
+        return over(make(period), over(make::field(BarField::close), series.bars));
+    };
+    if (!series.known) return made();
     const std::string text = fill("{} {} of {}", name, period, series.name);
-    if (series.known) {
-        if (auto known = series.known->find(text)) return std::move(known->chain);
-    }
-    Source chain = over(make(period), over(make::field(BarField::close), series.bars));
-    return series.known ? Source(series.known->add(text, std::move(chain), 1)) : chain;
+    auto known = series.known.find(text);
+    return known ? std::move(known->chain) : series.known.add(text, made(), 1);
 }
 
 SingleAsset preset(const Symbol& symbol, SingleAssetRules rules) {

@@ -9,5 +9,6 @@ os.environ["PYTHONWARNINGS"] = "error::UserWarning"
 
 
 def pytest_configure(config):
-    """Times are easier to read in tests where they begin at 0."""
+    """A test says which warnings it provokes. Times are easier to read in tests where they begin at 0."""
+    config.addinivalue_line("filterwarnings", "error::UserWarning")
     config.addinivalue_line("filterwarnings", "ignore:the times of the bars are no milliseconds")

@@ -103,6 +103,7 @@ def test_ranks_near_a_whole_number():
     assert metrics.tail_ratio(returns) == near(1)
 
 
+@pytest.mark.filterwarnings("ignore:the series has NaN")
 def test_no_value_makes_a_function_fail():
     for returns in ([math.nan], [0.1, math.nan, 0.2], [math.inf, -math.inf, 0.1]):
         for name, (arguments, _) in OF_RETURNS.items():
@@ -169,6 +170,7 @@ def test_growth_beside_risk():
     assert metrics.ulcer_performance_index(rising, 1, 0, 1) is None
 
 
+@pytest.mark.filterwarnings("ignore:the series has NaN")
 def test_drawdown_segments():
     first, second = metrics.drawdown_segments([100, 90, 80, 100, 120, 110])
     assert repr(first) == (

@@ -79,7 +79,7 @@ def test_a_weight_by_returns_goes_by_the_days_of_its_child():
 # --- one account ---
 
 
-def test_a_pair_keeps_its_balance_where_a_sibling_has_lost_its_room():
+def test_a_pair_has_its_own_room_whatever_a_sibling_has_lost():
     spec = load_spec("""
         children:
           - {strategy: {root: C, short: {enter: true}}}
@@ -88,8 +88,8 @@ def test_a_pair_keeps_its_balance_where_a_sibling_has_lost_its_room():
     report = spec.run(PaperWallet(2000.0), rows)
     assert [(fill.bar, fill.order.symbol, pytest.approx(fill.order.signed_units)) for fill in report.fills] == [
         (1, "C", -10),
-        (3, "B", -30),
-        (3, "A", 3),
+        (3, "B", -50),
+        (3, "A", 5),
     ]
 
 

@@ -68,6 +68,7 @@ def in_parts(make, bars, seed):
 
 
 @pytest.mark.parametrize("kind", [single, pairs, multi, basket, portfolio])
+@pytest.mark.filterwarnings("ignore:the wallet has costs for `BTC`")
 def test_strategies_that_were_built_in_python_go_on(kind):
     bars, fills = [{"A": candle} for candle in CANDLES] if kind is single else walks(NAMES), 0
     for seed in range(25):
@@ -130,6 +131,7 @@ def test_instructions_end_a_part():
     assert wallet.position("BTC") == pytest.approx(5, rel=0.01) and len(report.fills) == 1
 
 
+@pytest.mark.filterwarnings("ignore:the state has seen")
 def test_a_warm_up_trades_nothing():
     wallet = account()
     state = TREND.warm_up(wallet, WAVES)
@@ -156,6 +158,7 @@ STATE = HOLDER.run_resumable(account(), bars(100, 100, 100))[1]
         (SpecError, "expected a state object, got null\n  at: !resume", dict(strategy=None)),
     ],
 )
+@pytest.mark.filterwarnings("ignore:the state has seen")
 def test_what_is_refused_leaves_the_wallet_as_it_was(error, text, call):
     import json
 

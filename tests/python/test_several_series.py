@@ -95,6 +95,7 @@ SPREAD = "!sub {lhs: !close {source: !pick {symbol: BTC, freq: 1d}}, rhs: !close
         f"{{children: [{{strategy: {{{OF_DAYS}, {RISES}}}}}, {{strategy: {{{OF_DAYS}}}}}], rebalance_on: !every 7}}",
     ],
 )
+@pytest.mark.filterwarnings("ignore:BTC was traded on bar")
 def test_documents_over_days_trade_alike_beside_hours(document):
     alone = trades_by_day(load_spec(document))
     assert len(alone) > 5
@@ -121,6 +122,7 @@ TREND = t.Strategy("BTC").long_on(rises("BTC"), ~rises("BTC"))
         t.Portfolio().add("trend", TREND).add("half", TREND.position_sizing(t.value(0.5))).rebalance_on(t.every(7)),
     ],
 )
+@pytest.mark.filterwarnings("ignore:the cash was short")
 def test_strategies_over_days_trade_alike_beside_hours(strategy):
     alone = trades_by_day(strategy)
     assert len(alone) > 5
@@ -168,6 +170,7 @@ IF_KNOWN = "{enter: !has_column {name: basis}}"
 IN_HALTS_OF_BTC = f"{{root: BTC, long: {IN_HALTS}}}"
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 @pytest.mark.parametrize(
     "document, in_one, in_parts",
     [
@@ -182,6 +185,7 @@ IN_HALTS_OF_BTC = f"{{root: BTC, long: {IN_HALTS}}}"
         (f"{{children: [{{strategy: {IN_HALTS_OF_BTC}}}, {{strategy: {{root: SOL, long: {IF_KNOWN}}}}}]}}", 40, 1),
     ],
 )
+@pytest.mark.filterwarnings("ignore:a rule of this strategy reads")
 def test_a_rule_goes_by_the_columns_of_its_own_series(document, in_one, in_parts):
     """Also in a second part of the run, whose bars have no columns."""
     spec, wallet = load_spec(document), PaperWallet(1000.0)

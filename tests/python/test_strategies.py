@@ -61,6 +61,7 @@ def test_a_run_trades_as_its_rules_say():
 
 
 @pytest.mark.filterwarnings("ignore:the frame has no column")
+@pytest.mark.filterwarnings("ignore:the volume is read")
 def test_absent_columns_are_those_that_feed_reads():
     columns = {"open": [1.0, 5.0, 4.0], "close": [2.0, 3.0, 6.0]}
     whole = {**columns, "high": [2.0, 5.0, 6.0], "low": [1.0, 3.0, 4.0], "volume": [0.0] * 3}
@@ -69,6 +70,7 @@ def test_absent_columns_are_those_that_feed_reads():
     assert len(run(always, columns).fills) == 1
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 def test_without_sides_or_bars_nothing_is_traded():
     assert run(Strategy("BTC")).equity_curve == [10_000.0] * len(FRAME)
     empty = run(TREND, FRAME[:0])
@@ -184,6 +186,7 @@ def test_refusals_of_presets(call, error, text, note):
         call(torvex.buy_and_hold("BTC"))
 
 
+@pytest.mark.filterwarnings("ignore:a unit of BTC costs")
 def test_a_preset_runs_on_an_account_of_nothing():
     assert run(torvex.buy_and_hold("BTC"), funds=0.0).ruin_bar == 0
 
@@ -202,6 +205,7 @@ def test_what_a_handle_is_fed_later_does_not_reach_the_strategy():
     assert outcome(run(strategy.rebalance_on(never()))) == before
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 def test_a_handle_is_taken_with_its_state():
     was_high = close().cum_max() > 500
     unfed = Strategy("BTC").long_on(was_high)

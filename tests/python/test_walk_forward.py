@@ -38,6 +38,7 @@ def test_what_folds_chose_is_ready_to_be_traded():
         assert fold.member_params == {name: {"SYMBOL": name} | fold.params for name in panel}
 
 
+@pytest.mark.filterwarnings("ignore:nothing was chosen")
 def test_without_a_ranking_the_first_point_trades():
     result = optimize(CROSSING, BARS, grid=GRID, walkforward=[100, 40])
     assert {tuple(fold.values.values()) for fold in result} == {(2, 8)}
@@ -45,6 +46,7 @@ def test_without_a_ranking_the_first_point_trades():
     assert optimize(CROSSING, BARS, grid=GRID, walkforward=(0, 100))[0].is_metrics["run"]["bars"] == 0
 
 
+@pytest.mark.filterwarnings("ignore:nothing was chosen")
 def test_folds_wait_for_the_rules_of_a_symbol_that_comes_late():
     bars = [{"BTC": atom} if day < 3 else {"BTC": atom, "ETH": atom} for day, atom in enumerate(ATOMS)]
     rules = "{universe: !any_of [%s], long: {enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}}"
@@ -107,6 +109,7 @@ def test_members_may_trade_values_of_their_own():
         ),
     ],
 )
+@pytest.mark.filterwarnings("ignore:two bars have the same time")
 def test_refusals(changes, text):
     with raises(SpecError, text):
         optimize(**dict(text=CROSSING, snapshots=BARS, grid=GRID, walkforward=(100, 40)) | changes)

@@ -29,56 +29,89 @@ bool lacks_value(const auto& output) {
     return !output;
 }
 
+// Warns of what the input lacks that the chain reads, and of rows that it has been fed before.
+void warn_of_input(auto& handle, const auto& chain, auto& input) {
+    if constexpr (requires { input.carried_beside_prices(); }) {
+        const std::uint8_t reads = chain->shape().reads_more;
+        const std::uint8_t lacks = reads ? reads & ~input.carried_beside_prices() : 0;
+        warn_each(doubts_about_reader("this indicator", lacks));
+    }
+    if constexpr (requires { input.have_volume(); }) {
+        if (chain->shape().reads_volume && input.size() > 0 && !input.have_volume()) warn(kNoVolume);
+    }
+    if (chain->shape().compares_in_vain) warn(kComparesInVain);
+    if (const bool remembers = chain->readiness().stable_bars() > 1; remembers) {
+        const RowDates& dates = input.dates();
+        warn_each(doubts_about_past("this indicator", handle.fed_until, dates));
+        if (!dates.last.empty()) handle.fed_until = dates.last;
+    }
+}
+
+// What only the outputs show: that the chain reads prices which are missing, or that are too small for it.
+template <class Out>
+class OutputDoubts {
+public:
+    OutputDoubts(const auto& chain, auto& input)
+        : gap_(gap_in(input, chain->shape().series)), ignores_tiny_(chain->shape().ignores_tiny) {
+        const std::size_t first_value = std::max<std::uint64_t>(chain->readiness().warm_up_bars, 1) - 1;
+        if (gap_) shows_at_ = std::max(gap_->row, first_value);
+    }
+
+    void look(std::size_t at, Slice<Out> outputs) {
+        last_ = outputs;
+        if (!gap_) return;
+        const std::size_t end = std::min(at + outputs.size(), shows_at_ + 2);
+        for (std::size_t row = std::max(at, shows_at_); row < end; ++row) {
+            reads_gap_ |= lacks_value(outputs[row - at]);
+        }
+    }
+
+    void warn(auto& input) const {
+        if (reads_gap_) python::warn(gap_->doubt);
+        if constexpr (std::is_same_v<Out, double>) {
+            if (ignores_tiny_ && sees_little(last_) && input.closes().are_tiny()) python::warn(kTinyPrices);
+        }
+    }
+
+private:
+    std::optional<Gap> gap_;
+    bool ignores_tiny_, reads_gap_ = false;
+    std::size_t shows_at_ = 0;
+    Slice<Out> last_;
+};
+
 // Calls begin(rows) when the whole input has been read, and then write(row, values) for each slice of outputs.
 template <class Out, class... Constant>
 void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, auto write) {
+    Maybe<Out> room[kSlice];
+    const auto each_slice = [&](std::size_t rows, auto outputs) {
+        begin(rows);
+        for (std::size_t at = 0; at < rows; at += kSlice) {
+            write(at, outputs(at, std::min(kSlice, rows - at)));
+        }
+    };
+    const auto feed_constant = [&](const Out& constant) {
+        std::fill_n(room, kSlice, Maybe<Out>(constant));
+        each_slice(CandleColumns(data).size(),
+                   [&](std::size_t, std::size_t count) { return Slice<Out>(room, count); });
+    };
+    const auto feed_chain = [&](auto& chain) {
+        Input<typename std::remove_reference_t<decltype(chain)>::Input> input(data);
+        warn_of_input(handle, chain, input);
+        OutputDoubts<Out> doubts(chain, input);
+        each_slice(input.size(), [&](std::size_t at, std::size_t count) {
+            const Slice<Out> outputs = chain->update_slice(input.slice(at, count), room);
+            doubts.look(at, outputs);
+            return outputs;
+        });
+        doubts.warn(input);
+    };
     std::visit(
         [&]<class Held>(Held& held) {
-            Maybe<Out> room[kSlice];
-            const auto each_slice = [&](std::size_t rows, auto outputs) {
-                begin(rows);
-                for (std::size_t at = 0; at < rows; at += kSlice) {
-                    write(at, outputs(at, std::min(kSlice, rows - at)));
-                }
-            };
             if constexpr (std::is_same_v<Held, Out>) {
-                std::fill_n(room, kSlice, Maybe<Out>(held));
-                each_slice(CandleColumns(data).size(),
-                           [&](std::size_t, std::size_t count) { return Slice<Out>(room, count); });
+                feed_constant(held);
             } else {
-                Input<typename Held::Input> input(data);
-                if constexpr (requires { input.carried_beside_prices(); }) {
-                    const std::uint8_t reads = held->shape().reads_more;
-                    const std::uint8_t lacks = reads ? reads & ~input.carried_beside_prices() : 0;
-                    warn_each(doubts_about_reader("this indicator", lacks));
-                }
-                if constexpr (requires { input.have_volume(); }) {
-                    if (held->shape().reads_volume && input.size() > 0 && !input.have_volume()) warn(kNoVolume);
-                }
-                if (held->shape().compares_in_vain) warn(kComparesInVain);
-                if (const bool remembers = held->readiness().stable_bars() > 1; remembers) {
-                    const RowDates& dates = input.dates();
-                    warn_each(doubts_about_past("this indicator", handle.fed_until, dates));
-                    if (!dates.last.empty()) handle.fed_until = dates.last;
-                }
-                const std::optional<Gap> gap = gap_in(input, held->shape().series);
-                const std::size_t first_value = std::max<std::uint64_t>(held->readiness().warm_up_bars, 1) - 1;
-                const std::size_t shows_at = gap ? std::max(gap->row, first_value) : input.size();
-                bool reads_gap = false;
-                Slice<Out> last;
-                each_slice(input.size(), [&](std::size_t at, std::size_t count) {
-                    last = held->update_slice(input.slice(at, count), room);
-                    for (std::size_t row = std::max(at, shows_at); row < std::min(at + count, shows_at + 2);
-                         ++row) {
-                        reads_gap |= lacks_value(last[row - at]);
-                    }
-                    return last;
-                });
-                if (reads_gap) warn(gap->doubt);
-                if constexpr (std::is_same_v<Out, double>) {
-                    const bool may_overlook = held->shape().ignores_tiny && sees_little(last);
-                    if (may_overlook && input.closes().are_tiny()) warn(kTinyPrices);
-                }
+                feed_chain(held);
             }
         },
         handle);
@@ -90,7 +123,10 @@ inline const std::string what_it_takes =
     "there `open`, `high`, `low` and `volume`, each also as `Close` or `CLOSE`. A row without any price is no bar,\n"
     "as in a frame that was joined to another. A chain that starts at `identity()` takes a series or a list of\n"
     "numbers, and one that reads a `pick()` a sequence of `Snapshot`s or dicts.\n\n"
-    "A second call goes on where the first ended; `reset()` starts anew.";
+    "Where there is no value yet, a series has NaN. Polars takes that for larger than all numbers, so that\n"
+    "`close < average` holds there: `fill_nan(None)` makes a null of it.\n\n"
+    "A second call goes on where the first ended; `reset()` starts anew. So where `transform` of pandas or `over` of\n"
+    "polars asks for several series, each wants a handle of its own: `lambda s: sma(identity(), 20).feed(s)`.";
 
 Ref feed(AnySource& handle, PyObject* data);
 Ref feed(AnySignal& handle, PyObject* data);

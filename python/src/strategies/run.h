@@ -45,9 +45,6 @@ private:
     Wallet* account_ = nullptr;
 };
 
-// For DriveOptions::on_start: warns of what the caller may not have meant by a run. It lends the market and the wallet.
-std::function<void(const Strategy&)> warning_of_doubts(const Market& market, const LentWallet& wallet);
-
 // A Python wallet for the time of a run over so many bars.
 class RunAccount {
 public:
@@ -63,7 +60,7 @@ public:
                          const Closes* of_frame = nullptr) const;
 
 private:
-    void warn_of_rest() const;
+    void warn_of_rest(const Market& market, const Closes* of_frame) const;
 
     LentWallet wallet_;
     std::vector<Units>

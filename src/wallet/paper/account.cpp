@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "wallet/opening.h"
+
 namespace torvex {
 
 double Account::position(const Symbol& symbol) const {
@@ -19,8 +21,8 @@ double Account::price(const Symbol& symbol, Mark mark) const {
     const Quote* quote = bars.find(symbol);
     if (!quote) return 0.0;
     if (mark == Mark::close || quote->bar_number != bar_number) return quote->bar.close;
-    const bool has_open = mark == Mark::open && std::isfinite(quote->bar.open);
-    return has_open ? quote->bar.open : quote->close_before;
+    const double open = mark == Mark::open ? opening(quote->bar) : std::nan("");
+    return std::isnan(open) ? quote->close_before : open;
 }
 
 double Account::closing_price(const Symbol& symbol) const {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "wallet/opening.h"
 #include "wallet/paper/fills.h"
 #include "wallet/paper/paper_wallet.h"
 
@@ -30,12 +31,18 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     // Of the account and of the run that is on: most orders are for a share of it.
     const double equity = account.equity(open_of),
                  own = account.run ? desk.equity_for(account.next_id, open_of) : equity;
+    // Each owner has been fitted to what is his already. Only what the user holds beside them can leave them less.
+    const bool has_user = account.run && !account.run->others.empty();
+    if (targets) {
+        for (const auto& [symbol, owners] : *targets) {
+            if (owners.order || owners.units == desk.own(symbol)) continue;
+            account.pending[symbol].emplace<TargetOrder>(owners.units, account.next_id.take());
+        }
+    }
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
         std::optional<Pending> order = account.pending.take(*symbol);
         const OwnersTarget* owners = targets ? targets->find(*symbol) : nullptr;
-        if (owners && !owners->order && owners->units != desk.own(*symbol))
-            order = TargetOrder{owners->units, account.next_id.take(), {}};
         if (!order) continue;
         const OrderId id = order->id();
         const double open = quote->bar.open, held = desk.held(*symbol, id, order->holdings());
@@ -45,18 +52,20 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
         const auto* sized = std::get_if<SizedOrder>(&*order);
         const Execution execution{*symbol, OrderKind::market, id, open, held, target};
         Due& due = queue.emplace_back(execution, sized ? sized->size : Size::units(target));
-        due.is_fitted |= is_of_owners;
-        due.order.keeps_held = is_of_owners;
+        if (!is_of_owners) continue;
+        due.is_fitted = due.order.keeps_held = has_user;
+        due.order.is_carried = !has_user;
     }
     sort_by_turn(queue);
     Exposure exposure(account, Mark::open);
     // The first half of an order that turns a position round only ends it, and so makes room before anything grows. An
     // order for units may be refused whole, and leaves what is held.
     const auto make_room = [&](const Due& due, double share) {
-        const auto& [symbol, kind, id, open, held, target, keeps_held] = due.order;
-        const bool ends_first = held * target < 0.0 && due.is_fitted && is_price(open);
+        const double held = due.order.held, whole = account.position(due.order.symbol);
+        const bool ends_first = held * due.order.target < 0.0 && due.is_fitted;
         if (queue.size() < 2 || !ends_first) return;
-        const double whole = account.position(symbol);
+        const double open = opening(account.bars.find(due.order.symbol)->bar);
+        if (!is_price(open)) return;
         exposure.leave(share * open * (std::fabs(whole) - std::fabs(whole - held)));
     };
     for (const Due& due : queue) make_room(due, 1.0);
@@ -110,12 +119,12 @@ void fill_limits(Desk& desk, std::span<const Fed> fed, Exposure& exposure, std::
     Account& account = desk.account;
     if (account.limits.empty()) return;
     const auto target_of = [&](const Due& due) {
-        const auto& [symbol, kind, id, price, held, target, keeps_held] = due.order;
+        const auto& [symbol, kind, id, price, held, target, keeps_held, is_carried] = due.order;
         const auto price_of = [&](const Symbol& other) {
             return other == symbol ? price : account.price(other);
         };
         const double equity = desk.equity_for(id, price_of);
-        return toward(due.side, desk.units_of(due.size, id, held, price, equity));
+        return desk.target_of(SizedOrder{due.side, due.size, id, {}}, held, price, equity);
     };
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
@@ -139,7 +148,7 @@ void fill_limits(Desk& desk, std::span<const Fed> fed, Exposure& exposure, std::
 
 // What a symbol is worth at the end of a bar that has no close.
 double last_price(const Quote& quote) {
-    for (const double price : {quote.close_before, quote.bar.open, quote.bar.low, quote.bar.high}) {
+    for (const double price : {quote.close_before, opening(quote.bar), quote.bar.low, quote.bar.high}) {
         if (is_price(price)) return price;
     }
     return std::nan("");

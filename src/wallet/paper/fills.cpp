@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "wallet/fitting.h"
+#include "wallet/opening.h"
 
 namespace torvex {
 namespace {
@@ -17,9 +18,7 @@ std::optional<WalletError> untradable(const Desk& desk, const Execution& order, 
     const Quote* quote = desk.account.bars.find(order.symbol);
     if (!quote) return WalletError::no_price;
     if (!is_price(order.price)) return WalletError::non_positive_price;
-    const double near = touch(order.price);
-    const bool is_outside = order.price < quote->bar.low - near || order.price > quote->bar.high + near;
-    return is_outside ? std::optional(WalletError::price_outside_candle) : std::nullopt;
+    return spans(quote->bar, order.price) ? std::nullopt : std::optional(WalletError::price_outside_candle);
 }
 
 // What a deal does to the account.
@@ -46,7 +45,7 @@ std::optional<WalletError> unaffordable(const Desk& desk, const Execution& order
     const double traded = order.target - order.held;
     const double cost = traded * deal.price + deal.commission;
     if (!std::isfinite(desk.account.funds - cost)) return WalletError::non_finite_quantity;
-    if (order.only_shrinks()) return std::nullopt;
+    if (order.is_carried || order.only_shrinks()) return std::nullopt;
     if (traded > 0.0 && desk.ceiling().lacks_cash(cost, desk.account.funds))
         return WalletError::insufficient_funds;
     const Outcome outcome = outcome_of(desk, order, deal, rest);

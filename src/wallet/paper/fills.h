@@ -16,6 +16,7 @@ struct Execution {
     double held;              // by the order's owner
     double target;            // for him
     bool keeps_held = false;  // where there is no room for more, it takes nothing away
+    bool is_carried = false;  // whatever the account as a whole could carry
 
     bool only_shrinks() const { return torvex::only_shrinks(held, target); }
 };

@@ -1,5 +1,10 @@
 #include "wallet/paper/holding_costs.h"
 
+#include <algorithm>
+
+#include "wallet/opening.h"
+#include "wallet/paper/elapsed.h"
+
 namespace torvex {
 namespace {
 
@@ -41,7 +46,15 @@ void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* 
     Account& account = desk.account;
     double charge = 0.0, users = 0.0;
     if (told) told->rates.clear(), told->interest = 0.0;
-    if (!account.positions.empty() || account.run) {
+    // Who pays for his own part adds it up in the order of the symbols' texts, whatever that of the bar.
+    const auto text = [](const Fed& one) { return *one.symbol; };
+    std::vector<Fed> sorted;
+    if ((told || (account.run && !account.run->others.empty())) && !std::ranges::is_sorted(fed, {}, text)) {
+        sorted.assign(fed.begin(), fed.end());
+        std::ranges::sort(sorted, {}, text);
+        fed = sorted;
+    }
+    if (!account.positions.empty() || account.run || told) {
         const auto carry_of = [&](const Fed& symbol) { return carry(desk, symbol, users, told); };
         charge = marked_sum(0.0, fed | std::views::transform(carry_of));
     }
@@ -72,9 +85,7 @@ void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* 
 }
 
 std::optional<double> HoldingCosts::elapsed(const Desk& desk, std::optional<std::int64_t> since) const {
-    if (!since || !bar_time_ || bar_time_->milliseconds <= *since) return desk.settings.bar_year_fraction;
-    return (static_cast<double>(bar_time_->milliseconds) - static_cast<double>(*since)) / 1000.0 /
-           kSecondsPerYear;
+    return years_between(since, bar_time_, desk.settings);
 }
 
 std::optional<double> HoldingCosts::rate_of(const Account& account, const Symbol& symbol) const {
@@ -102,7 +113,7 @@ double HoldingCosts::carry(const Desk& desk, const Fed& fed, double& users, Hold
     std::optional<double> year_fraction = elapsed(desk, since ? *since : desk.account.last_bar_time);
     if (!since && bars && year_fraction) *year_fraction *= static_cast<double>(*bars + 1);
     const auto charge_for = [&](double units) {
-        const double charge = model.carry({year_fraction, rate, units, fed.quote->bar.open});
+        const double charge = model.carry({year_fraction, rate, units, opening(fed.quote->bar)});
         return std::isfinite(charge) ? charge : 0.0;  // a bar without an open must not spoil the cash for good
     };
     if (told) {

@@ -1,5 +1,7 @@
 #include "wallet/paper/working_orders.h"
 
+#include "wallet/opening.h"
+
 namespace torvex {
 namespace {
 
@@ -56,10 +58,10 @@ Status Pending::load(const Json& saved) {
 std::optional<double> price_at_level(double level, Reached reached, const Candle& bar) {
     if (reached == Reached::falling) {
         if (!(bar.low <= level + touch(level))) return std::nullopt;
-        return std::fmin(level, bar.open);
+        return std::fmin(level, opening(bar));
     }
     if (!(bar.high >= level - touch(level))) return std::nullopt;
-    return std::fmax(level, bar.open);
+    return std::fmax(level, opening(bar));
 }
 
 std::optional<Fired> fired(const ProtectiveOrders& orders, const Candle& bar, const Guarded& guarded) {

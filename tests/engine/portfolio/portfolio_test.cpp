@@ -241,6 +241,26 @@ TEST(Portfolio, BringsTheCapitalOfChildrenThatResizeToTheWeights) {
     EXPECT_EQ(last(report.attribution->moved), (std::vector{500.0, -500.0}));
 }
 
+// A child that owes money itself borrows what it gives, as far as it may, and sells once what it then can't hold.
+TEST(Portfolio, BringsBorrowedCapitalToTheWeights) {
+    std::vector<Snapshot> bars;
+    for (int bar = 0; bar < 20; ++bar) bars.push_back(quotes({{btc, bar < 3 ? 100.0 : 120.0}, {eth, 50}}));
+    const auto told_of = [&](const char* resize) {
+        const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .resize = resize},
+                                                  {.name = "b", .enter_long = "10", .symbol = eth}},
+                                                 {.rebalance = signal("00000100010001")});
+        PaperWallet account = wallet_with(2000, {.leverage = 2});
+        const std::unique_ptr<Strategy> clone = portfolio.clone();
+        const RunReport report = run(*clone, bars, account);
+        EXPECT_EQ(report.attribution->equity_of(0, 19), 1200);
+        EXPECT_EQ(report.attribution->equity_of(1, 19), 1200);
+        return told(*report.attribution);
+    };
+    const std::string held = "1: a buys 20 BTC at 100; 1: b buys 40 ETH at 50";
+    EXPECT_EQ(told_of("0"), held);
+    EXPECT_EQ(told_of("1"), held + "; 3: a buys 3.333333 BTC at 120; 6: a sells 3.333333 BTC at 120");
+}
+
 // Though the shares leave a rounding of what it is due.
 TEST(Portfolio, LetsAChildInvestWhatARebalanceGivesIt) {
     const Portfolio portfolio = portfolio_of(
@@ -364,21 +384,30 @@ TEST(Portfolio, ReportsWhatItsChildrenWereRefused) {
     EXPECT_NE(refusals({child}), "");
 }
 
-// The account has grown too small for the short that one wants, and what it does fill is another's exit.
+// What the account does fill is one child's exit, and another gets nothing of the short that he wants.
 TEST(Portfolio, TellsWhoGetsNothingOfAFill) {
-    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .exit_long = "0010", .size = 0.5},
-                                        {.name = "b", .enter_short = "0010"},
-                                        {.name = "c", .enter_short = "10", .symbol = eth}},
-                                       {.weights = {1, 1, 2}});
-    std::vector<Snapshot> bars;
-    for (const double price : {50, 50, 80, 80}) bars.push_back(quotes({{btc, 100}, {eth, price}}));
-    PaperWallet account(3000);
-    const RunReport report = run(portfolio, bars, account);
-    EXPECT_EQ(told(*report.attribution),
-              "1: c sells 30 ETH at 50; 1: a buys 3.75 BTC at 100; 3: a sells 3.75 BTC at 100");
-    ASSERT_EQ(report.rejections.size(), 1u);
-    EXPECT_EQ(report.rejections[0].bar, 3u);
-    EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
+    Portfolio portfolio = portfolio_of({{.name = "a"}, {.name = "b"}});
+    ASSERT_TRUE(portfolio.load_state(*parse_json(
+        R"({"inner":{"ledgers":[{"cash":0,"positions":{"BTC":4}},{"cash":900,"positions":{}}],"pending":{"BTC":
+            {"symbol":"BTC","legs":[[0,-4,5],[1,-9,6]],"market_delta":-13}}}})")));
+    Fill cut = filled(btc, -4, 100);
+    cut.requested_units = 13;
+    portfolio.on_fill(cut);
+    EXPECT_EQ(told(portfolio.take_attribution()), "0: a sells 4 BTC at 100");
+    const std::vector<Rejection> rejections = portfolio.take_rejections();
+    ASSERT_EQ(rejections.size(), 1u);
+    EXPECT_EQ(rejections[0].error, WalletError::exposure_limit);
+}
+
+// Once the difference had added up over many fills, the account would refuse the next turn.
+TEST(Portfolio, HoldsWhatTheAccountDoesToTheLastDigit) {
+    Portfolio portfolio = portfolio_of({{.name = "a"}, {.name = "b"}});
+    ASSERT_TRUE(portfolio.load_state(*parse_json(
+        R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[0,1,5],[1,2,6]],"market_delta":3}}}})")));
+    Fill fitted = filled(btc, 2.999999992, 100);
+    fitted.requested_units = 3;
+    portfolio.on_fill(fitted);
+    EXPECT_DOUBLE_EQ(portfolio.owned_positions()[0].units, 2.999999992);
 }
 
 // As each would alone, though their positions are one on the account.
@@ -395,14 +424,14 @@ TEST(Portfolio, LetsEachChildOutAtItsOwnLevel) {
               "2: d sells 10 BTC at 103, take_profit");
 }
 
-// The bear's short has outgrown what the account can carry, and is cut to that.
+// The bear's short has outgrown what the account as a whole could carry.
 TEST(Portfolio, LetsAChildOutThoughItsSiblingsHoldTooMuch) {
     const Portfolio portfolio = portfolio_of(
         {{.name = "bear", .enter_short = "10"}, {.name = "bull", .enter_long = "10", .exit_long = "001"}},
         {.weights = {2, 1}});
     EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 140, 140}), 2000),
               "1: bear sells 13.333333 BTC at 100; 1: bull buys 6.666667 BTC at 100; "
-              "3: bull sells 6.666667 BTC at 140; 3: bear buys 0.952381 BTC at 140");
+              "3: bull sells 6.666667 BTC at 140");
 }
 
 // The account sells in place of the purchase that the children want together.
@@ -466,14 +495,23 @@ TEST(Portfolio, ClosesAChildThatHasNothingLeft) {
               "1: b sells 10 BTC at 100; 3: b buys 10 BTC at 250; 5: b sells 1 BTC at 250");
 }
 
-// A sibling that loses holds more than the account can carry. That is no reason to sell from whoever asks for a little more.
-TEST(Portfolio, KeepsWhatAChildHoldsWhereThereIsNoRoomForMore) {
-    Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .size = 0.5, .resize = "0010"},
-                                        {.name = "b", .enter_short = "10", .symbol = eth}});
+// What a sibling has lost is its own. But where the user holds something beside them, the account still has to carry it all,
+// and nothing is sold from whoever asks for a little more.
+TEST(Portfolio, LeavesItsRoomToEachChild) {
+    const Child buyer{.name = "a", .enter_long = "10", .size = 0.5, .resize = "0010"};
     const Snapshot before = quotes({{btc, 100}, {eth, 100}}), after = quotes({{btc, 80}, {eth, 160}});
-    PaperWallet account(2000);
-    const RunReport report = run(portfolio, std::vector{before, before, after, after}, account);
-    EXPECT_EQ(told(report), "1: sell 10 ETH at 100, market 1; 1: buy 5 BTC at 100, market 0");
+    const std::vector bars{before, before, after, after};
+    PaperWallet account(2000), users(1000);
+    Portfolio with_loser = portfolio_of({buyer, {.name = "b", .enter_short = "10", .symbol = eth}});
+    EXPECT_EQ(
+        told(run(with_loser, bars, account)),
+        "1: sell 10 ETH at 100, market 1; 1: buy 5 BTC at 100, market 0; 3: buy 0.625 BTC at 80, market 2");
+
+    hold(users, eth, -5, 100);
+    users.begin_run({});
+    Portfolio beside_user = portfolio_of({buyer, {.name = "b"}});
+    const RunReport report = run(beside_user, bars, users);
+    EXPECT_EQ(told(report), "1: buy 5 BTC at 100, market 1");
     ASSERT_EQ(report.rejections.size(), 1u);
     EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
 }

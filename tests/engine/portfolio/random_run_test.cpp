@@ -209,24 +209,34 @@ TEST_P(PortfolioLaws, NoOneNoticesThatItWasSaved) {
     }
 }
 
-// On an account that carries all of them, whatever their siblings hold, and wherever that opens.
+// Whatever its siblings hold or lose, on an account that has lent each of them as much as it may, and wherever that opens.
 TEST(PortfolioLaw, EachChildTradesAsItWouldAlone) {
     using Told = std::vector<std::pair<std::uint64_t, std::string>>;
     const auto tell = [](Told& told, std::uint64_t bar, const Fill& order) {
-        told.push_back({bar, fill("{} {} {} at {}", text(order.kind), rounded(order.signed_units()),
-                                  order.symbol.str(), rounded(order.price))});
+        told.push_back(
+            {bar, fill("{} {} {} at {}", text(order.kind), std::round(order.signed_units() * 1e3) / 1e3,
+                       order.symbol.str(), rounded(order.price))});
     };
-    for (std::uint64_t seed = 0; seed < 40; ++seed) {
-        const std::vector<Snapshot> bars = market(seed, 350, 0.1);
+    for (std::uint64_t seed = 0; seed < 60; ++seed) {
+        std::mt19937_64 random(seed);
+        std::vector<Snapshot> bars;
+        for (const Snapshot& sound : market(seed, 350, 0.1)) {
+            Snapshot& bar = bars.emplace_back();
+            for (auto [symbol, stream, atom] : sound.entries()) {
+                if (random() % 50 == 0) atom.candle->open *= random() % 2 ? 10.0 : 0.1;  // a digit has slipped
+                bar.push(symbol, stream, atom);
+            }
+        }
+        const PaperSettings settings =
+            seed % 2 ? PaperSettings{.leverage = 3, .max_gross = 2} : PaperSettings();
         // Children begin together, once all of them are ready.
         const auto run_ready = [&](const Strategy& strategy, double funds) {
             const std::unique_ptr<Strategy> clone = strategy.clone();
-            PaperWallet account(funds);
+            PaperWallet account = wallet_with(funds, settings);
             SnapshotSource before{std::span(bars).first(100)};
             drive(*clone, before, account, {.trades = false});
             return run(*clone, std::span(bars).subspan(100), account);
         };
-        std::mt19937_64 random(seed);
         Children children;
         for (const Side side : {Side::buy, Side::sell}) {
             children.emplace_back("trader", std::make_unique<Trader>(side, random(), 3));
@@ -235,29 +245,26 @@ TEST(PortfolioLaw, EachChildTradesAsItWouldAlone) {
         std::shuffle(children.begin(), children.end(), random);
         children.erase(children.begin() + 2 + static_cast<int>(random() % 4), children.end());
 
-        // One that rests has room for what the others lose.
-        std::vector<double> weights(children.size(), 1.0);
-        weights.push_back(100.0);
-        Children all = children;
-        all.emplace_back("rests", std::make_unique<SingleAsset>(btc, SingleAssetRules(), Joint(Book(1e7))));
-        const double funds = 100'000.0 * std::accumulate(weights.begin(), weights.end(), 0.0);
-        const Portfolio portfolio{Joint(Book(funds)), all, {.weights = weights}};
-        const RunReport together = run_ready(portfolio, funds);
+        const double funds = 100'000.0 * static_cast<double>(children.size());
+        const RunReport together = run_ready(Portfolio(Joint(Book(funds)), children, {}), funds);
         for (std::size_t row = 0; row < children.size(); ++row) {
+            const RunReport alone = run_ready(*children[row].strategy, 100'000);
+            const std::uint64_t end =
+                std::min(alone.ruin_bar.value_or(bars.size()), together.ruin_bar.value_or(bars.size()));
             Told told, expected;
             for (const auto& [child, bar, order, crossed] : together.attribution->fills) {
-                if (child == row) tell(told, bar, order);
+                if (child == row && bar < end) tell(told, bar, order);
             }
-            for (const auto& [bar, order] : run_ready(*children[row].strategy, 100'000).fills) {
-                tell(expected, bar, order);
+            for (const auto& [bar, order] : alone.fills) {
+                if (bar < end) tell(expected, bar, order);
             }
             std::ranges::sort(told);
             std::ranges::sort(expected);
-            const auto [own, alone] = std::ranges::mismatch(told, expected);
+            const auto [own, others] = std::ranges::mismatch(told, expected);
             const auto line = [](const auto& told, auto at) {
                 return at == told.end() ? "" : fill("{}: {}", at->first, at->second);
             };
-            EXPECT_EQ(line(told, own), line(expected, alone)) << seed << " " << children[row].name;
+            EXPECT_EQ(line(told, own), line(expected, others)) << seed << " " << children[row].name;
         }
     }
 }

@@ -39,9 +39,22 @@ TEST(MarketOrders, WaitForTheNextBarOfTheirSymbol) {
     EXPECT_EQ(told(wallet.update(btc, bar(80, 120, 70, 100))), "buy 6.25 BTC at 80, market 0");
 }
 
+// A digit has slipped in the open of what is held.
+TEST(MarketOrders, AreSizedByNoOpenOutsideOfItsBar) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    wallet.update(eth, flat(50));
+    wallet.set(eth, Side::buy, Size::value_fraction(0.25));
+    wallet.set_stop(btc, 95, Size::position_fraction(1));
+    EXPECT_EQ(told(advance(wallet, {{btc, bar(1000, 101, 99, 100)}, {eth, flat(50)}})),
+              "buy 5 ETH at 50, market 1");
+    EXPECT_EQ(told(wallet.update(btc, bar(10, 101, 94, 96))), "sell 5 BTC at 95, stop 2");
+}
+
 TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
     const PaperSettings borrowing{.leverage = 3, .max_gross = 2};
-    const Size all = Size::value_fraction(1), twice = Size::value_fraction(2), cash = Size::funds_fraction(1);
+    const Size all = Size::value_fraction(1), twice = Size::value_fraction(2), cash = Size::funds_fraction(1),
+               half = Size::funds_fraction(0.5);
     const struct {
         const char* name;
         double held, funds, commission;  // below 1 a share, else an amount
@@ -59,7 +72,9 @@ TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
         {"an all-in order turns a short round", -5, 1000, 0.001, Side::buy, all, 4.99001},
         {"a short is bought back whatever it costs", -5, 300, 0, Side::buy, cash, 0},
         {"a share of no cash is none", 0, 0, 0, Side::buy, cash, 0},
-        {"also where a part of it stays", -5, 100, 0, Side::sell, cash, -1},
+        {"also where a part of it stays", -5, 100, 0, Side::sell, Size::units(1), -1},
+        {"a share of the cash is added to what is held", 5, 500, 0, Side::buy, half, 7.5},
+        {"no cash adds nothing, and sells nothing", 5, 0, 0, Side::buy, cash, 5},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);

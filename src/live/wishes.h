@@ -1,0 +1,56 @@
+// The positions that an account is asked for, from then until their orders are known to have reached the venue. What a
+// strategy asks for on one bar lies here until all of it is said, and then goes out together.
+#pragma once
+
+#include "live/order_flow.h"
+#include "wallet/wallet.h"
+
+namespace torvex {
+
+class Wishes {
+public:
+    explicit Wishes(std::shared_ptr<OrderFlow> flow) : flow_(std::move(flow)) {}
+
+    // --- when they go out ---
+    void gather(Outbox::Gathering gathering) { gathering_ = std::move(gathering); }
+    void end_gathering() { gathering_.reset(); }
+    const std::optional<Outbox::Gathering>& gathering() const { return gathering_; }
+    // Whether the end of the run is about to replace whatever is asked for.
+    bool is_settled_next(const Symbol& symbol) const {
+        return gathering_ && gathering_->is_settled_next && gathering_->is_settled_next(symbol);
+    }
+    // Whether an order for the symbol is about to go out, after which its guards are placed.
+    bool is_held_back(const Symbol& symbol) const {
+        return is_settled_next(symbol) || (gathering_ && table().find(symbol));
+    }
+
+    // A run that only takes bars in. What its strategy asks for then is refused, so that it asks again for what it would have
+    // left.
+    void set_watching(bool is_watching) { is_watching_ = is_watching; }
+    bool is_watching() const { return is_watching_; }
+    bool is_refused() const { return gathering_ && is_watching_; }
+
+    // --- until they are carried out ---
+    void keep(const Symbol& symbol, Wish wish, bool is_sent);
+    bool only_shrinks(const Symbol& symbol, const Wish& wish) const;  // what is held
+    void stay_out(const Symbol& symbol, Side of_entry);
+    bool has(OrderId id) const;
+    // Those whose orders are to go out now, anew or for the first time.
+    SymbolTable<Wish> take_due(bool has_spoken);
+
+    // --- the targets of the orders since the last bar ---
+    void set_target(const Symbol& symbol, double target) { targets_[symbol] = target; }
+    void forget_targets() { targets_.clear(); }
+    bool is_exceeded(const Symbol& symbol) const;  // because an order has failed, or not traded to its end
+
+private:
+    SymbolTable<Wish>& table() const { return flow_->state.wishes; }
+    void turn_down(const Symbol& symbol, const Wish& wish);
+
+    std::shared_ptr<OrderFlow> flow_;
+    std::optional<Outbox::Gathering> gathering_;
+    bool is_watching_ = false;
+    SymbolTable<double> targets_;
+};
+
+}  // namespace torvex

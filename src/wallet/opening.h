@@ -1,0 +1,15 @@
+// At what price a bar opens, for all who trade, size or value by it.
+#pragma once
+
+#include "market/candle.h"
+
+namespace torvex {
+
+// Whether a bar can have traded at a price, as far as its extremes are known.
+bool spans(const Candle& bar, double price);
+
+// NaN where there is none. An open that lies outside of its own bar is a slip in the data, and counts as none: at that price
+// nobody could have traded.
+double opening(const Candle& bar);
+
+}  // namespace torvex

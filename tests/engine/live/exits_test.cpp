@@ -1,0 +1,215 @@
+// Whoever wants to be out gets out, however often his venue lets him down. Each day is another process, which goes on from
+// what the last one has saved.
+#include "accounts.h"
+#include "backtest/drive.h"
+#include "portfolio/portfolio.h"
+#include "strategies/rules.h"
+#include "strategies/single_asset.h"
+
+namespace torvex {
+namespace {
+
+struct Trader {
+    const char *enters, *exits;  // on which days
+    double stop, units;
+};
+
+// Traders of one coin, of which the user holds some as well. One of them trades alone, several are a portfolio.
+class Days {
+public:
+    Days(const Venue& venue, std::vector<Trader> traders) : market_(venue), traders_(std::move(traders)) {
+        exchange.parts = exchange.fee_rate = 0;
+        exchange.trade_as_user(coin, kUsers);
+        market_.network.pass(60'000);
+    }
+
+    // Gives how many orders were refused. A process that dies at the end saves nothing.
+    std::size_t live(const DriveOptions& options = {}, bool saves = true) {
+        const std::unique_ptr<Strategy> strategy = build();
+        LiveWallet account = market_.open();
+        if (!saved_.is_null()) {
+            EXPECT_TRUE(strategy->load_state(saved_["strategy"]));
+            EXPECT_TRUE(account.restore_state(saved_["account"]));
+        }
+        account.begin_run(strategy->owned_positions());
+        market_.network.pass(86'400'000);
+        const double price = exchange.prices[coin];
+        const Snapshot bar = quotes({{coin, {price, price, price, price, 1}}});
+        SnapshotSource bars({&bar, 1});
+        const RunReport report = drive(*strategy, bars, account, options);
+        const Json::Object now{{"strategy", strategy->save_state()}, {"account", account.snapshot_state()}};
+        if (saves) saved_ = *parse_json(Json(now).write());
+        return report.rejections.size();
+    }
+
+    double owned() {
+        EXPECT_GE(exchange.positions[coin], kUsers - 1e-9);
+        return std::round(exchange.positions[coin] - kUsers);  // the venues trade in lots
+    }
+    std::size_t bought() const {
+        return std::ranges::count(exchange.executions, Side::buy, &Exchange::Execution::side);
+    }
+    // "5 at 90", for those that rest.
+    std::string stops() const {
+        std::vector<std::string> stops;
+        for (const Exchange::Order& order : exchange.orders) {
+            if (!order.is_open) continue;
+            const double left = order.units - order.traded.units;
+            stops.push_back(fill("{} at {}", std::round(left), order.price));
+        }
+        std::ranges::sort(stops);
+        return joined(stops, ", ");
+    }
+
+private:
+    static constexpr double kUsers = 1;
+
+    std::unique_ptr<Strategy> build() const {
+        Children children;
+        const double capital = 100'000 / static_cast<double>(traders_.size());
+        for (const auto& [enters, exits, stop, units] : traders_) {
+            SingleAssetRules rules;
+            rules.longs().enter = signal(enters);
+            rules.longs().exit = signal(exits);
+            rules.longs().stop = constant_source(stop);
+            rules.sizing = constant_source(100 * units / capital);
+            children.emplace_back(fill("{}", children.size()),
+                                  std::make_unique<SingleAsset>(coin, rules, Joint(Book(capital))));
+        }
+        if (children.size() == 1) return std::move(children.front().strategy);
+        return std::make_unique<Portfolio>(Joint(Book(100'000)), std::move(children), Portfolio::Setup());
+    }
+
+    Marketplace market_;
+    std::vector<Trader> traders_;
+    Json saved_;
+
+public:
+    Exchange& exchange = market_.exchange;
+    const Symbol coin = market_.symbol(0);
+};
+
+class Exits : public testing::TestWithParam<Venue> {};
+
+// At a spot venue the stops of those who stay hold the coins that are to be sold.
+TEST_P(Exits, TakeTheCoinsThatTheStopsOfSiblingsHold) {
+    const Symbol coin(GetParam().symbols[0]);
+    const struct {
+        const char* exits;  // of the first
+        std::vector<DriveOptions> days;
+        double left;
+        const char* stops;
+    } cases[] = {
+        {"000", {{}, {}, {.closeout = {.flattens = true}}}, 0, ""},
+        {"000", {{}, {}, {.closeout = {.targets = {{coin, 5}}}}}, 5, "1 at 80, 4 at 90"},
+        {"010", {{}, {.trades = false}, {}}, 6, "6 at 80"},  // left on a bar that was missed
+    };
+    for (const auto& [exits, days, left, stops] : cases) {
+        SCOPED_TRACE(fill("{} {}", exits, left));
+        Days life(GetParam(), {{"100", exits, 90, 4}, {"100", "000", 80, 6}});
+        for (const DriveOptions& day : days) EXPECT_EQ(life.live(day), 0);
+        EXPECT_EQ(life.owned(), left);
+        EXPECT_EQ(life.stops(), stops);
+    }
+}
+
+// The venue fills a part, and cancels the rest. What is sold of that later is nobody else's, and is not bought back.
+TEST_P(Exits, GoOnUntilNothingIsLeft) {
+    struct Case {
+        std::vector<const char*> exits;
+        bool dies;  // before the order was saved, and the next process only takes the bar in
+        double left;
+    };
+    for (const auto& [exits, dies, left] : {Case{{"0100"}, false, 0},
+                                            {{"0100", "0100"}, false, 0},
+                                            {{"0100", "0100"}, true, 0},
+                                            {{"0100", "0100", "0000"}, false, 5},
+                                            {{"0100", "0100", "0000"}, true, 5}}) {
+        for (const bool is_cut_off : {true, false}) {
+            SCOPED_TRACE(fill("{} {} {}", exits.size(), dies, is_cut_off));
+            std::vector<Trader> traders;
+            for (const char* exit : exits) traders.push_back({"1000", exit, 90, 3.0 + traders.size()});
+            Days life(GetParam(), traders);
+            life.live();
+            const std::size_t before = life.bought();
+            life.exchange.parts = life.exchange.cut_offs = is_cut_off;
+            life.live({}, !dies);
+            life.exchange.parts = 0;
+            if (dies) life.live({.trades = false});
+            life.live();
+            life.live();
+            EXPECT_EQ(life.owned(), left);
+            EXPECT_EQ(life.stops(), left > 0 ? "5 at 90" : "");
+            EXPECT_EQ(life.bought(), before);
+        }
+    }
+}
+
+// The market is suspended, or the bar was missed. Whoever wants in again by then just stays.
+TEST_P(Exits, StandUntilTheyAreCarriedOutOrTheRuleWantsInAgain) {
+    const struct {
+        const char *enters, *refused, *trades;
+        std::vector<double> owned;
+    } cases[] = {
+        {"10000", "01110", "11111", {4, 4, 4, 4, 0}}, {"10010", "01100", "11111", {4, 4, 4, 4, 4}},
+        {"10010", "00000", "10011", {4, 4, 4, 4, 4}}, {"10010", "00000", "10001", {4, 4, 4, 4, 4}},
+        {"10000", "00000", "10011", {4, 4, 4, 0, 0}},
+    };
+    for (const auto& [enters, refused, trades, owned] : cases) {
+        for (const bool has_sibling : {false, true}) {
+            SCOPED_TRACE(fill("{} {} {} {}", enters, refused, trades, has_sibling));
+            std::vector<Trader> traders{{enters, "01000", 90, 4}};
+            if (has_sibling) traders.push_back({"10000", "00000", 80, 6});
+            Days life(GetParam(), traders);
+            std::vector<double> held;
+            for (std::size_t day = 0; day < owned.size(); ++day) {
+                const bool is_refused = refused[day] == '1';
+                life.exchange.refused = is_refused ? std::optional(life.coin) : std::nullopt;
+                EXPECT_EQ(life.live({.trades = trades[day] == '1'}) > 0, is_refused) << day;
+                held.push_back(life.owned() - 6 * has_sibling);
+            }
+            EXPECT_EQ(held, owned);
+        }
+    }
+}
+
+TEST_P(Exits, SellWhatSeveralStopsHaveLeft) {
+    for (const bool is_portfolio : {false, true}) {
+        std::vector<Trader> traders{{"1000", "0000", 90, 4}};
+        if (is_portfolio) traders.push_back({"1000", "0000", 89.95, 6});
+        Days life(GetParam(), traders);
+        life.live();
+        life.live();
+        life.exchange.parts = 1;
+        life.exchange.prices[life.coin] = 89.95;
+        life.exchange.trade_on();
+        for (Exchange::Order& order : life.exchange.orders) order.is_open = false;
+        life.exchange.parts = 0;
+        life.exchange.prices[life.coin] = 100;
+        EXPECT_GT(life.owned(), 0);
+        life.live();
+        EXPECT_EQ(life.owned(), 0);
+        life.live();
+        EXPECT_EQ(life.owned(), 0);
+        EXPECT_EQ(life.stops(), "");
+    }
+}
+
+// No venue trades as little as is between them.
+TEST_P(Exits, AreNotHeldUpByASiblingThatEntersWithNearlyAsMuch) {
+    for (const double enters : {3.996, 4.004}) {
+        SCOPED_TRACE(enters);
+        Days life(GetParam(), {{"1000", "0100", 90, 4}, {"0100", "0001", 80, enters}});
+        life.live();
+        for (int day = 0; day < 2; ++day) EXPECT_EQ(life.live(), 0);
+        EXPECT_EQ(life.stops(), "4 at 80");
+        life.live();
+        EXPECT_EQ(life.owned(), 0);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Venues, Exits, testing::ValuesIn(venues()),
+                         [](const auto& venue) { return venue.param.name; });
+
+}  // namespace
+}  // namespace torvex
