@@ -28,4 +28,12 @@ inline const char* gap_in(const Candle& candle) {
 // What is told of it. The place is "row 7".
 std::string doubt_about_gap(std::string_view price, std::string_view place);
 
+// A bar that opens outside of itself has no open for a run. Tells of the first.
+std::optional<std::string> doubt_about_opens(std::span<const Snapshot> bars);
+std::string doubt_about_open(const Candle& candle, std::string_view place);
+
+// Adjusted closes lie outside of their bars beside raw prices: not on one, but on many. A symbol is named where it has one.
+Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol = {});
+Doubts doubts_about_closes(std::span<const Snapshot> bars);
+
 }  // namespace torvex

@@ -3,6 +3,23 @@
 #include "base/text.h"
 
 namespace torvex {
+namespace {
+
+// The prices of a leg in the cadences that are read of the other; none where that is read in all.
+SeriesSet prices_beside(const Symbol& other, const SeriesSet& read, const Symbol& leg) {
+    SeriesSet prices;
+    const Json names = read.save();
+    for (const Json& name : *names.list()) {
+        const std::string_view series = *name.text();
+        if (series == other.str()) return {};
+        if (!series.starts_with(other.str() + "@")) continue;
+        const StreamId cadence(std::string(series.substr(other.str().size() + 1)));
+        prices |= PickedSeries{{leg, cadence}, false, true};
+    }
+    return prices;
+}
+
+}  // namespace
 
 Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal rebalance)
     : StrategyOf(std::move(left.book)),
@@ -14,9 +31,16 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
       left_position_(std::move(left.position)),
       right_position_(std::move(right.position)),
       patience_(patience_of(static_cast<const TradeRules&>(*this))) {
-    series = spread_->shape().series;
+    const SeriesSet own = spread_->shape().series;
     const auto has_level = [this](Side side) { return on(side).stop || on(side).target; };
     if (std::ranges::none_of(kSides, has_level)) spread_ = constant_source(0.0);  // nobody reads it
+    // Rules over the days of one leg are not asked by the hours of the other.
+    SeriesSet read;
+    each_chain(*this, [&](const auto& chain) { read |= chain->shape().series; });
+    for (const auto& [leg, other] : {std::tie(left_, right_), std::tie(right_, left_)}) {
+        const SeriesSet beside = prices_beside(other, read, leg);
+        series |= beside.is_none() ? own.prices_of(leg) : beside;
+    }
     go_by(*this, {left_, right_});
 }
 
@@ -92,12 +116,18 @@ void Pairs::trade(Wallet& account) {
         return left_position_->is_on(spread) && right_position_->is_on(other(spread));
     };
     for (const Side spread : kSides) {
-        if (!say(on(spread).enter) || is_held(spread)) continue;
+        if (!say(on(spread).enter)) continue;
+        if (is_held(spread)) {
+            left_position_->is_left_over.reset();
+            right_position_->is_left_over.reset();
+            continue;
+        }
         hold(account, spread, *size, false);
         return end_positions();
     }
     if (left_position_->is_ending || right_position_->is_ending) return;
-    if (lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size)) {
+    const bool is_half = lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size);
+    if (is_half || left_position_->is_left_over || right_position_->is_left_over) {
         account.close(left_);
         account.close(right_);
         return end_positions();
@@ -118,7 +148,9 @@ std::size_t Pairs::quiet_bars() const {
 
 // A paper account refuses only what its owner can't carry, and trades the other leg all the same.
 void Pairs::on_reject(const Rejection& rejection) {
-    if (rejection.error == WalletError::venue_failure && trades(rejection.symbol)) lacks_leg_ = true;
+    if (rejection.error != WalletError::venue_failure || !trades(rejection.symbol)) return;
+    lacks_leg_ = true;
+    (rejection.symbol == left_ ? left_position_ : right_position_)->on_reject(rejection);
 }
 
 void Pairs::on_fill(const Fill& fill) {

@@ -3,9 +3,13 @@
 #include <algorithm>
 
 #include "python/src/classes/market.h"
+#include "python/src/feed/one_series.h"
+#include "wallet/opening.h"
 
 namespace torvex::python {
 namespace {
+
+constexpr const char* kNoClose = "a DataFrame/dict passed to feed() must have a 'close' column";
 
 bool has_columns(PyObject* data) {
     PyObject* found = PyObject_GetAttrString(data, "columns");
@@ -22,7 +26,11 @@ std::vector<std::string> advice_on(PyObject* data) {
 }
 
 PyObject* checked_frame(PyObject* data) {
-    if (has_columns(data) || PyDict_Check(data)) return data;
+    if (PyObject_HasAttrString(data, "collect")) {
+        raise_with_notes(PyExc_ValueError, kNoClose,
+                         {"a LazyFrame has no rows yet: `frame.collect()` computes them"});
+    }
+    if (has_columns(data) || PyDict_Check(data)) return expect_one_series(data), data;
     raise_with_notes(
         PyExc_TypeError,
         "this indicator consumes candles: pass a DataFrame or dict with OHLCV columns. To compute over a bare "
@@ -30,9 +38,27 @@ PyObject* checked_frame(PyObject* data) {
         advice_on(data));
 }
 
-// Frames of several symbols may have a column of the same name for each.
-constexpr const char* kSeveralColumns =
-    "the frame has several columns of this name: `frame.xs(\"BTC\", axis=1, level=1)` gives those of one symbol";
+// Whether the names of columns have several levels in pandas, for symbols and prices.
+bool have_levels(PyObject* frame) {
+    try {
+        return converted<std::int64_t>(attribute(attribute(frame, "columns").get(), "nlevels").get())
+                   .value_or(1) > 1;
+    } catch (const PythonError&) {
+        discard_exception();
+        return false;
+    }
+}
+
+// For a frame in which a name stands for several columns, or for none.
+std::string advice_on_several(PyObject* frame) {
+    return have_levels(frame)
+               ? "the frame has several columns of this name: `frame.xs(\"BTC\", axis=1, level=1)` gives those of one symbol"
+               : "the frame has several columns of this name: `frame.loc[:, ~frame.columns.duplicated()]` keeps the first";
+}
+std::vector<std::string> advice_on_none(PyObject* frame) {
+    if (have_levels(frame)) return {"`frame[\"BTC\"]` gives the columns of one symbol"};
+    return {};
+}
 
 // A column under its name as it stands, capitalised or in capitals.
 std::optional<Column> find_column(PyObject* data, const std::string& name) {
@@ -47,11 +73,11 @@ std::optional<Column> find_column(PyObject* data, const std::string& name) {
             continue;
         }
         const Ref column = Ref::owned(item);
-        const bool are_several = has_columns(item);
+        const std::string advice = has_columns(item) ? advice_on_several(data) : "";
         try {
             return Column::of(item, name);
         } catch (const PythonError&) {
-            if (are_several) add_note(kSeveralColumns);
+            if (!advice.empty()) add_note(advice);
             throw;
         }
     }
@@ -60,17 +86,24 @@ std::optional<Column> find_column(PyObject* data, const std::string& name) {
 
 Column close_of(PyObject* data) {
     auto close = find_column(data, "close");
-    if (!close) raise(PyExc_ValueError, "a DataFrame/dict passed to feed() must have a 'close' column");
+    if (!close) {
+        raise_with_notes(PyExc_ValueError, kNoClose, advice_on_none(data));
+    }
     return std::move(*close);
 }
 
-// For who passes a frame where several series are read, or a dict of frames: those give their names one by one.
+// For who passes a frame where several series are read, or a dict of frames, which give their names one by one. A list of
+// frames, or of rows as dicts from names to prices, is no better.
 constexpr const char* kOneDictABar =
     "pass one dict a bar: `[{\"BTC\": Candle(*bar)} for bar in frame[[\"open\", \"high\", \"low\", \"close\", "
     "\"volume\"]].to_numpy().tolist()]`";
 
+bool is_frame_or_row(PyObject* item) {
+    return PyDict_Check(item) ? PyDict_GetItemString(item, "close") != nullptr : has_columns(item);
+}
+
 PyObject* checked_series(PyObject* data) {
-    if (!has_columns(data) && !PyDict_Check(data)) return data;
+    if (!has_columns(data) && !PyDict_Check(data)) return expect_one_series(data), data;
     raise(
         PyExc_TypeError,
         "an identity-rooted indicator consumes a 1-D numeric series (list, NumPy array, or pandas/polars Series), "
@@ -78,6 +111,23 @@ PyObject* checked_series(PyObject* data) {
 }
 
 }  // namespace
+
+std::optional<std::size_t> CandleColumns::find_row(auto is_odd) {
+    if (!open_ && !high_ && !low_) return std::nullopt;
+    for (std::size_t at = 0; at < looked_at(); at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) {
+            if (is_odd(rows[row])) return at + row;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<Gap> CandleColumns::find_gap() {
+    const auto row = find_row([](const Candle& bar) { return gap_in(bar) != nullptr; });
+    if (!row) return std::nullopt;
+    return Gap{*row, doubt_about_gap(gap_in(slice(*row, 1)[0]), fill("row {}", *row))};
+}
 
 CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     : dates_(dates_of(checked_frame(data))),
@@ -95,7 +145,11 @@ CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     }
     warn_of_columns(is_for_run);
     warn_each(dates_.doubts);
-    if (const std::optional<Gap> gap = is_for_run ? find_gap() : std::nullopt) warn(gap->doubt);
+    if (!is_for_run) return;
+    if (const std::optional<Gap> gap = find_gap()) warn(gap->doubt);
+    const auto has_slip = [](const Candle& bar) { return !spans(bar, bar.open); };
+    if (const auto row = find_row(has_slip)) warn(doubt_about_open(slice(*row, 1)[0], fill("row {}", *row)));
+    warn_each(doubts_about_closes(closes_outside(), looked_at()));
 }
 
 // A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
@@ -109,18 +163,13 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
               absent.front(), joined(there, " and ")));
 }
 
-// Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
-std::optional<Gap> CandleColumns::find_gap() {
-    if (!open_ && !high_ && !low_) return std::nullopt;
-    const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
-    for (std::size_t at = 0; at < looked_at; at += kSlice) {
+std::size_t CandleColumns::closes_outside() {
+    std::size_t outside = 0;
+    for (std::size_t at = 0; high_ && low_ && at < looked_at(); at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
-        for (std::size_t row = 0; row < rows.size(); ++row) {
-            const char* price = gap_in(rows[row]);
-            if (price) return Gap{at + row, doubt_about_gap(price, fill("row {}", at + row))};
-        }
+        for (std::size_t row = 0; row < rows.size(); ++row) outside += !spans(rows[row], rows[row].close);
     }
-    return std::nullopt;
+    return outside;
 }
 
 Bars CandleColumns::slice(std::size_t at, std::size_t count) {
@@ -168,12 +217,18 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
         try {
             snapshots.push_back(extract_snapshot(item.get()));
         } catch (const PythonError&) {
-            if (gives_names) add_note(kOneDictABar);
+            Ref raised = take_exception();
+            const bool is_of_frames = gives_names || is_frame_or_row(item.get());
+            restore_exception(std::move(raised));
+            if (is_of_frames) add_note(kOneDictABar);
             throw;
         }
     }
     warn_each(doubts_about(snapshots));
-    if (const std::optional<Gap> gap = is_for_run ? find_gap(snapshots) : std::nullopt) warn(gap->doubt);
+    if (!is_for_run) return snapshots;
+    if (const std::optional<Gap> gap = find_gap(snapshots)) warn(gap->doubt);
+    if (const std::optional<std::string> doubt = doubt_about_opens(snapshots)) warn(*doubt);
+    warn_each(doubts_about_closes(snapshots));
     return snapshots;
 }
 
