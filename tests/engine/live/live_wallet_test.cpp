@@ -518,10 +518,9 @@ TEST_P(LiveWallets, KeepTheStopOfWhatASaleHasLeft) {
     feed(100);
     wallet.set_position({coin, 2});
     wallet.set_stop(coin, 90, Size::position_fraction(1.0));
-    exchange.parts = 1;
+    exchange.parts = exchange.cut_offs = 1;  // the market has no more buyers
     EXPECT_TRUE(wallet.close(coin));
     EXPECT_FALSE(wallet.cancel_protective(coin));
-    for (Exchange::Order& order : exchange.orders) order.is_open = false;  // the market has no more buyers
     feed(100);
     EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 100) / 100));
 }
