@@ -54,16 +54,24 @@ Doubts worthless(const EndedRun& run) {
     return {};
 }
 
+// How many days lie between two bars, or a year where they have no times.
+double days_between(const Snapshot& first, const Snapshot& last) {
+    const Atom *begin = first.timed_atom(), *end = last.timed_atom();
+    if (!begin || !begin->time || !end || !end->time) return 365.0;
+    return static_cast<double>(end->time->milliseconds - begin->time->milliseconds) / 86'400'000.0;
+}
+
 // What is held and has no bar for long before the end. Nights, weekends and slow cadences are known by the gaps before.
 Doubts stranded(const EndedRun& run) {
     constexpr std::size_t month = 20;
+    constexpr double week = 7.0;  // the file of a symbol may end a day early, which are 1440 minutes
     Positions positions(run.report.open_positions);
     for (const BarFill& fill : run.report.fills) (void)positions.book(fill);
     for (const auto& [symbol, units] : positions.held()) {
         std::size_t last = run.bars.size();
         while (last > 0 && !has_price_of(run.bars[last - 1], symbol)) --last;
         const std::size_t silent = run.bars.size() - last;
-        if (silent <= month) continue;
+        if (silent <= month || last == 0 || days_between(run.bars[last - 1], run.bars.back()) < week) continue;
         std::size_t gap = 0, longest = 0;
         for (const Snapshot& bar : run.bars.first(last)) {
             gap = has_price_of(bar, symbol) ? 0 : gap + 1;
@@ -129,11 +137,9 @@ Doubts short_of_cash(const EndedRun& run) {
         cut, purchases)};
 }
 
-// Some statistics take a variance near zero for none.
-Doubts tiny_prices(const EndedRun& run) {
-    const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
-    if (!did_nothing || !run.rules.ignore_tiny || !run.closes.are_tiny()) return {};
-    return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
+Doubts tiny_moves(const EndedRun& run) {
+    if (!sees_little(run.taken_for_equal, run.report.equity_curve.size())) return {};
+    return {kTinyMoves};
 }
 
 Doubts no_volume(const EndedRun& run) {
@@ -141,14 +147,15 @@ Doubts no_volume(const EndedRun& run) {
     return {kNoVolume};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,    short_of_cash,
-                                                  passed_levels, passed_spreads, tiny_prices, no_volume};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,   short_of_cash,
+                                                  passed_levels, passed_spreads, tiny_moves, no_volume};
 
 }  // namespace
 
-const char* const kTinyPrices =
-    "`zscore`, `skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio` see no movement in so "
-    "small ones. They do in prices that are multiplied by a million";
+const char* const kTinyMoves =
+    "the prices differ by less than a millionth on many bars, and a statistic takes them for equal there: so do `zscore`, "
+    "`skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio`. Prices that are multiplied by a "
+    "million show it more";
 
 const char* const kNoVolume =
     "the volume is read, and the bars have none: `mfi` then is 100, `obv` and `ad` stand still, and `vwap` and bars by "
@@ -162,7 +169,6 @@ KnownRules known_rules(const BegunRun& run) {
             known.of_spreads.push_back({*rule.left, *rule.right, rule.use, rule.side, *rule.constant});
         }
         known.read_volume |= rule.shape.reads_volume;
-        known.ignore_tiny |= rule.shape.ignores_tiny;
     });
     return known;
 }

@@ -100,7 +100,7 @@ Doubts untimed_costs(const BegunRun& run) {
     if (have_times(run)) return {};
     return {
         "the wallet charges by the year for what is held or borrowed, and the bars have no times: it charges nothing. "
-        "An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
+        "The dates of a frame are not read. An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
 }
 
 // A day's bar may come when the day has ended, after those of its hours.
@@ -154,7 +154,7 @@ Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks) {
                                                 : "the time and an overlay column";
     return {fill(
         "{} reads {} of the bars, and they have none: it never has a value. An `Atom` can have it, which `update`, "
-        "documents and portfolios take",
+        "documents and portfolios take. The dates of a frame are not read",
         reader, part)};
 }
 
