@@ -65,14 +65,14 @@ print("█ the rule   │ buy and wait")
 
 
 def paint(axes):
-    curves.plot(ax=axes, xlabel="", ylabel="equity")
+    curves.plot(ax=axes, xlabel="", ylabel="equity in dollars")
     axes.autoscale(False)
     units = pandas.Series(0.0, curves.index)
     for fill in report.fills:
         units.iloc[fill.bar :] += fill.order.signed_units
     height = axes.get_xaxis_transform()
-    axes.fill_between(units.index, 0, 1, where=units > 0, transform=height, alpha=0.15, label="the rule holds gold")
+    axes.fill_between(units.index, units > 0, step="post", transform=height, alpha=0.15, label="the rule holds gold")
     axes.legend()
 
 
-draw("demo", "Hold gold above its average of 40 days, and sell it 8 % below its peak", paint)
+draw("demo", "From 10,000: gold above its average of 40 days, sold 8 % below its peak", paint)

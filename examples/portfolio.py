@@ -43,5 +43,13 @@ print(f"\n9,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days. On th
 print("the slowest average no longer showed in it.")
 print(f"Their {len(children.fills)} trades took {len(report.fills)} orders on the account.")
 
-earned["all together"] = earned.sum(axis=1)
-draw("portfolio", "What each strategy has earned", lambda axes: earned.plot(ax=axes, xlabel="", ylabel="profit"))
+
+
+def paint(axes):
+    earned.plot(ax=axes, xlabel="", ylabel="profit in dollars")
+    earned.sum(axis=1).plot(ax=axes, xlabel="", color="black", linewidth=2.5, label="all together")
+    axes.axvspan(earned.index[0], earned.index[waited], color="gray", alpha=0.15, label="they only watch")
+    axes.legend()
+
+
+draw("portfolio", "What three strategies have earned, from 3,000 each", paint)

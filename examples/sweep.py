@@ -27,7 +27,9 @@ def days_of(bars):
 
 def swept(bars):
     grid = [{"FAST": "2..20:2", "SLOW": "25..100:5"}]
-    return t.optimize(rule, days_of(bars), grid=grid, best_by="sharpe", smooth="triangle:2", metric_names=["sharpe"])
+    # What lies at the edge lacks neighbours, and is not chosen.
+    settings = dict(best_by="sharpe", smooth="triangle:3", smooth_min_support=1.0, metric_names=["sharpe"])
+    return t.optimize(rule, days_of(bars), grid=grid, **settings)
 
 
 def sharpe(row):
@@ -66,10 +68,11 @@ def paint(axes):
     axes.figure.colorbar(image, label="Sharpe ratio")
     axes.set_xticks(range(len(surface.columns)), surface.columns)
     axes.set_yticks(range(len(surface.index)), surface.index)
-    axes.set(xlabel="SLOW", ylabel="FAST")
-    chosen = found.best.values
-    place = surface.columns.get_loc(chosen["SLOW"]), surface.index.get_loc(chosen["FAST"])
-    axes.plot(*place, "o", markersize=14, markerfacecolor="none", markeredgecolor="red", markeredgewidth=2)
+    axes.set(xlabel="SLOW, in days", ylabel="FAST, in days")
+    for row, marker, label in (max(found, key=sharpe), "x", "the highest"), (found.best, "o", "good neighbours"):
+        place = surface.columns.get_loc(row.values["SLOW"]), surface.index.get_loc(row.values["FAST"])
+        axes.plot(*place, marker, markersize=14, markerfacecolor="none", color="red", markeredgewidth=2, label=label)
+    axes.legend(loc="upper right")
 
 
-draw("sweep", "The Sharpe ratio of each pair of averages, and the one with good neighbours", paint)
+draw("sweep", "The Sharpe ratio of each pair of averages on gold", paint)

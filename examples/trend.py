@@ -18,6 +18,7 @@ trend = t.Strategy("GOLD").long_on(fast > slow, fast < slow).position_sizing(cal
 wallet = t.PaperWallet(10_000.0)
 wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
 report = trend.run(wallet, bars)
+begin = calm.stable_bars()  # an average depends on the day that it began with, and is traded once that is over
 
 print("date        order    units    price     equity")
 equity = report.equity_curve  # a new list on every read
@@ -28,9 +29,17 @@ for fill in report.fills:
 held = t.buy_and_hold("GOLD").run(t.PaperWallet(10_000.0), bars)
 print(f"\nThe rule ends with {equity[-1]:,.0f}, of which {wallet.position('GOLD'):.2f} units are in gold.")
 print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}. The rule only watched until")
-print(f"{bars.index[calm.stable_bars()]}: an average depends on the day that it began with, and is traded once that is over.")
+print(f"{bars.index[begin]}: an average depends on the day that it began with, and is traded once that is over.")
 
 curves = pandas.DataFrame(
     {"the rule": report.equity_array, "buy and wait": held.equity_array}, index=pandas.to_datetime(bars.index)
 )
-draw("trend", "Gold while its trend is up", lambda axes: curves.plot(ax=axes, xlabel="", ylabel="equity"))
+
+
+def paint(axes):
+    curves.plot(ax=axes, xlabel="", ylabel="equity in dollars")
+    axes.axvspan(curves.index[0], curves.index[begin], color="gray", alpha=0.15, label="the rule only watches")
+    axes.legend()
+
+
+draw("trend", "From 10,000: gold while its trend is up", paint)

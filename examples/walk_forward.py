@@ -45,4 +45,14 @@ account = t.PaperWallet(10_000.0)
 t.load_spec(rule, params=walk[-1].params).run(account, days)
 print(f"The last choice, {walk[-1].params}, holds {account.position('sugar'):.1f} units of sugar today.")
 
-draw("walk_forward", "What a choice was worth", lambda axes: curves.plot(ax=axes, xlabel="", ylabel="equity"))
+
+
+def paint(axes):
+    curves.plot(ax=axes, xlabel="", ylabel="equity in dollars")
+    for fold in walk:
+        start = closes.index[fold.oos_range[0]]
+        axes.axvline(start, color="gray", linestyle=":")
+        axes.text(start, 0.01, f" {fold.values['DAYS']} days", color="gray", transform=axes.get_xaxis_transform())
+
+
+draw("walk_forward", "From 10,000: sugar above its average, of as many days as had been the best before", paint)

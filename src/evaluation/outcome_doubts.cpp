@@ -61,29 +61,43 @@ double days_between(const Snapshot& first, const Snapshot& last) {
     return static_cast<double>(end->time->milliseconds - begin->time->milliseconds) / 86'400'000.0;
 }
 
-// What is held and has no bar for long before the end. Nights, weekends and slow cadences are known by the gaps before.
-Doubts stranded(const EndedRun& run) {
+// On how many bars at the end a symbol has none, where that is no night, no weekend and no slow cadence: these are known by the
+// gaps since it was listed.
+std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
     constexpr std::size_t month = 20;
-    constexpr double week = 7.0;  // the file of a symbol may end a day early, which are 1440 minutes
+    std::size_t gap = 0, longest = 0;
+    bool is_listed = false;
+    for (const Snapshot& bar : bars) {
+        const bool has_bar = has_price_of(bar, symbol);
+        if (has_bar) longest = std::max(longest, gap);
+        is_listed |= has_bar;
+        gap = has_bar || !is_listed ? 0 : gap + 1;
+    }
+    if (gap <= std::max(month, 5 * longest)) return 0;
+    // The file of a symbol may end a day early, which are 1440 minutes.
+    return days_between(bars[bars.size() - gap - 1], bars.back()) < 7.0 ? 0 : gap;
+}
+
+// What is held and has no bar for long before the end.
+Doubts stranded(const EndedRun& run) {
     Positions positions(run.report.open_positions);
     for (const BarFill& fill : run.report.fills) (void)positions.book(fill);
+    std::size_t others = 0, silent = 0;
+    std::string first;
     for (const auto& [symbol, units] : positions.held()) {
-        std::size_t last = run.bars.size();
-        while (last > 0 && !has_price_of(run.bars[last - 1], symbol)) --last;
-        const std::size_t silent = run.bars.size() - last;
-        if (silent <= month || last == 0 || days_between(run.bars[last - 1], run.bars.back()) < week) continue;
-        std::size_t gap = 0, longest = 0;
-        for (const Snapshot& bar : run.bars.first(last)) {
-            gap = has_price_of(bar, symbol) ? 0 : gap + 1;
-            longest = std::max(longest, gap);
-        }
-        if (silent <= 5 * longest) continue;
-        return {fill(
-            "{} has no bar in the last {}, and is held to the end: its money stands still at the last price. Whatever "
-            "was delisted has to be sold before, as by an exit that reads a column of the bars",
-            symbol.str(), silent)};
+        const std::size_t silence = silence_of(symbol, run.bars);
+        if (silence == 0) continue;
+        first.empty() ? void(first = symbol.str()) : void(++others);
+        silent = silent == 0 ? silence : std::min(silent, silence);
     }
-    return {};
+    if (silent == 0) return {};
+    const char* advice =
+        "money stands still at the last price. Whatever was delisted has to be sold before, as by an exit that reads a "
+        "column of the bars. A basket has no exits: there the score reads it, and ranks such a symbol out";
+    if (others == 0)
+        return {fill("{} has no bar in the last {}, and is held to the end: its {}", first, silent, advice)};
+    return {fill("{} and {} {} have no bar in the last {}, and are held to the end: their {}", first, others,
+                 others == 1 ? "other" : "others", silent, advice)};
 }
 
 // The most symbols that a run has held or wanted at the same time.
@@ -147,6 +161,24 @@ Doubts no_volume(const EndedRun& run) {
     return {kNoVolume};
 }
 
+// Told where nothing else explains it. A few bars may well pass without a trade.
+Doubts no_trade(const EndedRun& run) {
+    constexpr std::size_t few = 20;
+    const RunReport& report = run.report;
+    const std::size_t bars = report.equity_curve.size();
+    const bool have_children_traded = report.attribution && !report.attribution->fills.empty();
+    const bool has_traded = !report.fills.empty() || have_children_traded;
+    if (run.rules.were_doubted || bars < few || has_traded || report.ruin_bar) return {};
+    if (report.rejections.empty()) {
+        return {fill(
+            "nothing was traded, nor ordered, on {} bars: no entry was ever true, or its size had no value then",
+            bars)};
+    }
+    const auto& [bar, rejection] = report.rejections.front();
+    return {fill("nothing was traded: all {} orders were refused, the first on bar {} in {}: {}",
+                 report.rejections.size(), bar, rejection.symbol.str(), text(rejection.error))};
+}
+
 constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,   short_of_cash,
                                                   passed_levels, passed_spreads, tiny_moves, no_volume};
 
@@ -161,8 +193,10 @@ const char* const kNoVolume =
     "the volume is read, and the bars have none: `mfi` then is 100, `obv` and `ad` stand still, and `vwap` and bars by "
     "volume have no value";
 
-KnownRules known_rules(const BegunRun& run) {
-    KnownRules known{.readiness = readiness_of(run.strategy), .has_odd_levels = !odd_levels(run).empty()};
+KnownRules known_rules(const BegunRun& run, const Doubts& told) {
+    KnownRules known{.readiness = readiness_of(run.strategy),
+                     .were_doubted = !told.empty(),
+                     .has_odd_levels = !odd_levels(run).empty()};
     each_rule(run.strategy, [&](const RuleFacts& rule) {
         const bool is_level = rule.use == RuleFacts::Use::stop || rule.use == RuleFacts::Use::target;
         if (is_level && rule.constant && rule.left) {
@@ -193,7 +227,7 @@ Closes closes_of(std::span<const Snapshot> bars) {
 Doubts doubts_about(const EndedRun& run) {
     Doubts doubts;
     for (const auto find : kDoubts) std::ranges::move(find(run), std::back_inserter(doubts));
-    return doubts;
+    return doubts.empty() ? no_trade(run) : doubts;
 }
 
 }  // namespace torvex

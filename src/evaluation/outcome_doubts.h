@@ -37,12 +37,12 @@ struct SpreadLevel {
 
 // What was known of the rules when a run began.
 struct KnownRules {
-    Readiness readiness{};        // of the slowest
-    bool has_odd_levels = false;  // of which the caller was warned then
+    Readiness readiness{};                              // of the slowest
+    bool were_doubted = false, has_odd_levels = false;  // of which the caller was warned then
     bool read_volume = false;
     std::vector<SpreadLevel> of_spreads{};
 };
-KnownRules known_rules(const BegunRun& run);
+KnownRules known_rules(const BegunRun& run, const Doubts& told);
 
 struct EndedRun {
     const RunReport& report;

@@ -4,6 +4,7 @@
 #include <cctype>
 
 #include "base/text.h"
+#include "evaluation/cost_doubts.h"
 #include "evaluation/rule_doubts.h"
 #include "evaluation/run_document.h"
 #include "market/frequency.h"
@@ -12,35 +13,11 @@
 namespace torvex {
 namespace {
 
-using Names = std::vector<std::string>;
-std::string listed(const Names& symbols) { return "`" + joined(symbols, "`, `") + "`"; }
-
-bool have_times(const BegunRun& run) { return carried_beside_prices(run.market.bars()) & kReadsTime; }
-
 Doubts unread_rules(const BegunRun& run) {
     std::uint8_t reads = 0;
     each_rule(run.strategy, [&](const RuleFacts& rule) { reads |= rule.shape.reads_more; });
     if (reads == 0) return {};
     return doubts_about_reader("a rule of this strategy", reads & ~carried_beside_prices(run.market.bars()));
-}
-
-// A wallet can have costs for more symbols than a run has. It is odd where the run trades some that they leave out.
-Doubts misnamed_costs(const BegunRun& run) {
-    if (!run.wallet) return {};
-    const SymbolTable<TradingCosts>& costs = run.wallet->costs();
-    const std::span<const Market::Series> series = run.market.series();
-    Names without_bars, free;
-    for (const auto& [symbol, model] : costs) {
-        if (!std::ranges::count(series, symbol, &Market::Series::symbol)) without_bars.push_back(symbol.str());
-    }
-    for (const Market::Series& carried : series) {
-        const bool is_free = run.strategy.trades(carried.symbol) && !costs.find(carried.symbol);
-        if (is_free) free.push_back(carried.symbol.str());
-    }
-    if (without_bars.empty() || free.empty()) return {};
-    return {
-        fill("the wallet has costs for {}, which the bars never carry, and none for {}: that trades for free",
-             listed(without_bars), listed(free))};
 }
 
 // A symbol without its signs and capitals: BTC-USD and btcusd are alike.
@@ -77,32 +54,6 @@ Doubts misnamed_symbols(const BegunRun& run) {
     return {};
 }
 
-// One percent of each trade is dear already.
-Doubts commission_in_percent(const BegunRun& run) {
-    if (!run.wallet) return {};
-    constexpr double traded = 1e6, dear = 0.05;
-    for (const auto& [symbol, model] : run.wallet->costs()) {
-        const double share = model.commission.commission(traded, 1.0) / traded;
-        if (share < dear) continue;
-        return {fill("a commission takes {} % of each trade in {}: its rate is a fraction, and 0.1 % is 0.001",
-                     100.0 * share, symbol.str())};
-    }
-    return {};
-}
-
-Doubts untimed_costs(const BegunRun& run) {
-    if (!run.wallet || run.wallet->settings().bar_year_fraction) return {};
-    const bool has_annual_rates = std::ranges::any_of(run.wallet->costs(), [](const auto& entry) {
-        const CarryModel& carry = entry.second.carry;
-        return std::holds_alternative<AnnualRate>(carry) || std::holds_alternative<CompositeCarry>(carry);
-    });
-    if (!has_annual_rates && run.wallet->settings().margin_rate == 0.0) return {};
-    if (have_times(run)) return {};
-    return {
-        "the wallet charges by the year for what is held or borrowed, and the bars have no times: it charges nothing. "
-        "The dates of a frame are not read. An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
-}
-
 // A day's bar may come when the day has ended, after those of its hours.
 bool spans(const Snapshot::Entry& bar, std::int64_t time) {
     if (!bar.stream) return false;
@@ -111,9 +62,8 @@ bool spans(const Snapshot::Entry& bar, std::int64_t time) {
     return cadence && 0 < passed && passed < static_cast<std::int64_t>(cadence->seconds() * 1000);
 }
 
-constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules,  misnamed_symbols,      misnamed_costs,
-                                                  untimed_costs, commission_in_percent, odd_sizes,
-                                                  odd_levels,    vain_comparisons};
+constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules, misnamed_symbols, odd_costs,
+                                                  odd_sizes,    odd_levels,       vain_comparisons};
 
 }  // namespace
 
@@ -124,7 +74,7 @@ Doubts doubts_about(const BegunRun& run) {
 }
 
 Doubts doubts_about_holdings(const Strategy& strategy, std::span<const Units> held) {
-    Names traded;
+    std::vector<std::string> traded;
     for (const auto& [symbol, units] : held) {
         if (strategy.trades(symbol)) traded.push_back(fill("{} {}", units, symbol.str()));
     }

@@ -8,12 +8,15 @@
 
 namespace torvex {
 
+struct Closes;
+
 // A run whose strategy has taken the first bar in, and has not traded yet.
 struct BegunRun {
     const Strategy& strategy;
     const Market& market;
     const Wallet& account;
-    const PaperWallet* wallet;  // null for a real account, whose costs are its own
+    const PaperWallet* wallet;         // null for a real account, whose costs are its own
+    const Closes* of_frame = nullptr;  // whose market is one bar
 };
 Doubts doubts_about(const BegunRun& run);
 

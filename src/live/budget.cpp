@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "wallet/target.h"
+
 namespace torvex {
 
 Marks prices_now(OrderFlow& flow, const Ledger& owned, const SymbolTable<Wish>& wishes) {
@@ -27,7 +29,7 @@ std::vector<Claim> Budget::claims_of(const SymbolTable<Wish>& wishes) const {
         const bool is_share = wish.size.is_share_of_account() || wish.is_fitted;
         const Ceiling ceiling = is_share && !wish.is_fitted ? account.ceiling(symbol, wish.size)
                                                             : Ceiling{std::numeric_limits<double>::infinity()};
-        double asked = toward(wish.side, units_of(wish.size, price, {account.funds(), equity, held}));
+        double asked = target_of(wish.side, wish.size, price, {account.funds(), equity, held});
         if (is_spot && asked < -kFlat) {
             flow.log.add(Rejection{wish.id, symbol, WalletError::unsupported, OrderKind::market});
             asked = 0.0;

@@ -2,6 +2,7 @@
 
 #include "live/legs.h"
 #include "live/live_wallet.h"
+#include "wallet/target.h"
 
 namespace torvex {
 namespace {
@@ -22,7 +23,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 
-    const double target = toward(side, units_of(size, symbol, limit));
+    const double target = target_of(side, size, limit, {funds(), equity(), flow_->own(symbol)});
     const double held = flow_->own(symbol), price = grid->on_tick(limit);
     if (const Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fail(fits.error());
     const Side direction = target > held ? Side::buy : Side::sell;

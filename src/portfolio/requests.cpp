@@ -2,6 +2,7 @@
 
 #include "portfolio/clearing.h"
 #include "wallet/purse.h"
+#include "wallet/target.h"
 
 namespace torvex {
 namespace {
@@ -85,7 +86,7 @@ void Clearing::settle_requests(std::size_t row, Wallet& account, const Prices& p
     Means means{ledger.cash - owed, ledger.equity(prices) - owed, 0.0, account.deployment()};
     for (auto& [symbol, request] : requests[row]) {
         const double held = means.position = ledger.position(symbol);
-        request.target = toward(request.side, units_of(request.size, prices(symbol), means));
+        request.target = target_of(request.side, request.size, prices(symbol), means);
         const bool is_scaled_down = request.target * held > 0.0 && std::fabs(request.target) > request.most;
         if (is_scaled_down) request.target = std::copysign(request.most, held);
     }

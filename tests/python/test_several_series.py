@@ -169,6 +169,7 @@ IF_KNOWN = "{enter: !has_column {name: basis}}"
 IN_HALTS_OF_BTC = f"{{root: BTC, long: {IN_HALTS}}}"
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 @pytest.mark.parametrize(
     "document, in_one, in_parts",
     [

@@ -151,6 +151,7 @@ def portfolio(seed):
     return document, built
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 @pytest.mark.parametrize("kind", [single, pairs, multi, basket, portfolio], ids=lambda kind: kind.__name__)
 def test_random_documents_trade_as_the_same_strategies_in_python(kind):
     bars = [{"A": candle} for candle in CANDLES] if kind is single else walks(NAMES)

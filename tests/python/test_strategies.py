@@ -70,6 +70,7 @@ def test_absent_columns_are_those_that_feed_reads():
     assert len(run(always, columns).fills) == 1
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 def test_without_sides_or_bars_nothing_is_traded():
     assert run(Strategy("BTC")).equity_curve == [10_000.0] * len(FRAME)
     empty = run(TREND, FRAME[:0])
@@ -203,6 +204,7 @@ def test_what_a_handle_is_fed_later_does_not_reach_the_strategy():
     assert outcome(run(strategy.rebalance_on(never()))) == before
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 def test_a_handle_is_taken_with_its_state():
     was_high = close().cum_max() > 500
     unfed = Strategy("BTC").long_on(was_high)

@@ -178,6 +178,7 @@ def test_gates_that_read_no_bar_count_all_of_them():
     assert [bar for bar, _, _ in trades(pair, APART)] == [2, 2, 6, 6]
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 def test_a_month_begins_whoever_trades_on_its_first_day():
     """A gate that names no symbol goes by the time of the bars, and not by the days of one of them."""
     days = [

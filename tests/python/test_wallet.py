@@ -181,6 +181,11 @@ def test_arguments_of_orders():
         wallet.set("BTC", "bid", "1")
     with raises(TypeError, "size must be a number of units or a Size"):
         wallet.set("BTC", "buy", "1")
+    for size in (-1, Size.value_frac(-0.5)):
+        with raises(ValueError, "a size is never negative, got -"):
+            wallet.set("BTC", "sell", size)
+    with raises(ValueError, "a size is never negative"):
+        wallet.set_stop("BTC", 90, Size.units(-1))
     with raises(TypeError, "must be real number, not str", note="limit"):
         wallet.set_limit("BTC", "bid", 1, "90")
     with raises(TypeError, "'int' object is not an instance of 'Size'", note="size"):

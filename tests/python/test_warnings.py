@@ -159,8 +159,19 @@ def test_a_run_that_could_never_trade():
     ):
         (told,) = warned(call)
         assert "waits for 301 bars until its start no longer shows, and there were 300" in told
-    # Nothing was ever to be traded here, but it could have been.
-    assert warned(lambda: run("{root: GOLD, long: {enter: !gt {lhs: close, rhs: 9999}}}")) == []
+
+
+def test_a_run_that_trades_nothing():
+    never, always = (f"{{root: GOLD, long: {{enter: !gt {{lhs: close, rhs: {price}}}}}, sizing: %s}}" for price in (9999, 1))
+    (told,) = warned(lambda: run(never % 1))
+    assert told.startswith("nothing was traded, nor ordered, on 300 bars: no entry was ever true")
+    wallet = PaperWallet(1000.0)
+    wallet.set_costs_for("GOLD", {"commission": {"fixed": {"amount": 5000}}})
+    (told,) = warned(lambda: t.load_spec(always % 1).run(wallet, bars()))
+    assert "orders were refused, the first on bar 1 in GOLD: insufficient funds" in told
+    # Some days pass without a trade, and a search has such points.
+    assert warned(lambda: run(never % 1, bars()[:10])) == []
+    assert searched("{enter: !gt {lhs: close, rhs: !param ABOVE}}", bars(), grid=[{"ABOVE": 9999}], bars_per_year=1252) == []
 
 
 def test_a_run_that_mostly_waits():
@@ -206,6 +217,57 @@ def test_an_account_that_has_traded_over_the_same_bars():
         assert warned(lambda: strategy.run(wallet, rows[200:])) == []
         wallet.reset()
         assert warned(lambda: strategy.run(wallet, rows[200:])) == []
+
+
+def test_costs_that_bars_do_not_tell():
+    def with_rate(rate):
+        schema = t.SchemaBuilder()
+        schema.add_real("rate")
+        overlays = t.OverlayInfo(schema.finish(), [rate])
+        return [{"GOLD": Atom(Candle(*row), overlays, time)} for row, time in zip(FRAME.to_numpy().tolist(), TIMES)]
+
+    still = FRAME.assign(volume=0)
+    funding, by_volume = {"carry": {"funding": {"column": "rate"}}}, {"slippage": {"volume_participation": {"coefficient": 1}}}
+    for costs, lacking, told_by, text in (
+        (funding, (bars(), with_rate(numpy.nan), FRAME), with_rate(0.01), "the funding of GOLD is read from the column `rate`"),
+        (by_volume, (bars(frame=still), still), bars(), "the slippage of GOLD goes by volume, and its bars have none"),
+    ):
+        for market in lacking:
+            wallet = PaperWallet(1000.0)
+            wallet.set_costs_for("GOLD", costs)
+            strategy = GOLD if isinstance(market, pandas.DataFrame) else t.load_spec(DOCUMENT)
+            (told,) = warned(lambda: strategy.run(wallet, market))
+            assert text in told
+        settings = dict(grid=[{}], costs=costs, bars_per_year=1252)
+        (told,) = warned(lambda: t.optimize(DOCUMENT, lacking[0], **settings))
+        assert text in told
+        assert warned(lambda: t.optimize(DOCUMENT, told_by, **settings)) == []
+
+
+def test_costs_of_an_interval_that_nobody_tells():
+    hourly = {"commission": {"by_interval": {"7h": {"fixed": {"amount": 1}}}}}
+    (told,) = warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", hourly))
+    assert "the commission of GOLD is set for some intervals of bars alone" in told and '`freq="1h"`' in told
+    assert warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", hourly, freq="7h")) == []
+    known = {"commission": {"default": "none", **hourly["commission"]}}
+    assert warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", known)) == []
+
+    search = dict(grid=[{}], costs=hourly, bars_per_year=1252)
+    (told,) = warned(lambda: t.optimize(DOCUMENT, bars(), **search))
+    assert "that of its own is not known" in told
+    tagged = [t.Snapshot({("GOLD", "7h"): bar["GOLD"]}) for bar in bars()]
+    assert warned(lambda: t.optimize(DOCUMENT, tagged, **search)) == []
+
+
+def test_an_order_by_hand_that_its_bar_refuses():
+    wallet = PaperWallet(1000.0)
+    wallet.update("GOLD", 100.0)
+    wallet.set("GOLD", "buy", 10)
+    (told,) = warned(lambda: wallet.update("GOLD", 101.0))
+    assert told == "the market order in GOLD has not traded, and is gone: insufficient funds for this buy"
+    with raises(t.WalletError, "insufficient funds"):
+        wallet.set("GOLD", "buy", 10)
+    assert warned(lambda: wallet.advance({"GOLD": 102.0})) == []  # the caller knows
 
 
 def test_bars_that_a_state_has_seen():
@@ -369,6 +431,7 @@ def priced(factor, rows=slice(None)):
 
 ODD_OUTCOMES = [
     ("sizing: 0.4", FRAME[:100], "TIN has no bar in the last 200, and is held to the end"),
+    ("sizing: 0.4", FRAME[100:200], "TIN has no bar in the last 100"),  # which was listed later
     ("sizing: 0.4", priced(0, 200), "bar 200 of TIN has a close of 0"),
     ("sizing: 1", FRAME, "the cash was short for 1 of 2 purchases"),
 ]
@@ -383,6 +446,12 @@ def test_outcomes_that_mislead(size, tin, text):
             dated.setdefault(time, {}).update(bar)
     (told,) = warned(lambda: run(each, list(dated.values())))
     assert text in told
+
+
+def test_all_that_was_delisted():
+    days = [{f"S{i}": Candle(*[10.0] * 4, 1) for i in range(5) if i == 4 or day < 100 + i} for day in range(200)]
+    (told,) = warned(lambda: run("{long: {enter: true}, sizing: 0.2}", days))
+    assert told.startswith("S0 and 3 others have no bar in the last 97, and are held to the end")
 
 
 GUARDED = "{root: GOLD, %s: {enter: !gt {lhs: close, rhs: !sma {period: 5}}, %s: %s}}"
@@ -501,7 +570,8 @@ def test_prices_in_which_statistics_see_nothing():
     assert warned(lambda: t.zscore(close() * 1e6, 20).feed(tiny)) == []
     assert warned(lambda: t.sma(close(), 20).feed(tiny)) == []
     assert warned(lambda: close().sign().feed(tiny)) == []
-    assert warned(lambda: t.Strategy("COIN").long_on(close() > 1).run(PaperWallet(1000.0), tiny)) == []
+    (told,) = warned(lambda: t.Strategy("COIN").long_on(close() > 1).run(PaperWallet(1000.0), tiny))
+    assert "no entry was ever true" in told
 
 
 def test_the_truth_of_a_handle():

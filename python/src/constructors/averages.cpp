@@ -30,7 +30,7 @@ Functions average_functions() {
         function<"wma", "source, period", over_period<make::wma>>(
             "Weighted moving average of `source` over `period`."),
         function<"hma", "source, period", over_period<make::hma>>(
-            "Hull moving average of `source` over `period`."),
+            "Hull moving average of `source` over `period`. The root of `period`, over which it smooths, is rounded."),
         function<"macd", "source, fast_period=12, slow_period=26, signal_period=9", macd>(
             "MACD of `source`: {macd, signal, histogram}." + leads_to_lines),
         function<"log", "source, base=...", log>(

@@ -41,6 +41,9 @@ Functions bar_builder_functions() {
             "only when a built bar is complete, so an EMA inside recurses over the coarser\n"
             "closes. On the bars in between there is no value; `latch()` holds the last:\n\n"
             "    torvex.latch(torvex.resample(4, torvex.ema(torvex.close(), 20)))\n\n"
+            "It counts bars: where a day lacks some, 24 hours are no day any more. A second series, of days, is right then\n"
+            "as well. Beside the last hour of each day its bar comes as `{(\"BTC\", \"1h\"): candle, (\"BTC\", \"1d\"): whole_day}`:\n\n"
+            "    torvex.latch(torvex.sma(torvex.close(torvex.pick(\"BTC\", freq=\"1d\")), 20))\n\n"
             "`stable_bars()` counts the bars that `inner` waits for as incoming ones, not as built\n"
             "ones. A strategy may therefore trade by this before it is stable."),
         function<"volume_bars", "threshold, inner", threshold_bars<make::volume_bars>>(

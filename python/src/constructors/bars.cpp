@@ -53,7 +53,9 @@ Functions bar_functions() {
         function<"rogers_satchell", "period, source=None", over_bars_and_period<make::rogers_satchell>>(
             "Rogers-Satchell drift-independent OHLC volatility estimator over `period`." + re_roots),
         function<"mfi", "period=14, source=None", over_bars_and_period<make::mfi>>(
-            "Money-flow index over `period` (14 by default; consumes the full bar)." + re_roots),
+            "Money-flow index over `period` (14 by default; consumes the full bar), from 0 to 100. It\n"
+            "is 100 where no price has fallen, also in a market that stands still." +
+            re_roots),
         function<"williams_r", "period=14, source=None", over_bars_and_period<make::williams_r>>(
             "Williams %R over `period` (14 by default; consumes the full bar)." + re_roots),
         function<"obv", "source=None", over_bars<make::obv>>(

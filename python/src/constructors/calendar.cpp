@@ -26,8 +26,8 @@ AnySignal never(Arguments&) { return Chain<Atom, bool>(Constant<Atom, bool>(fals
 
 // What the documentation of every schedule ends with.
 const std::string like_an_edge =
-    "\n\nLike every edge it is `None` through warm-up, so a rollover coincident with the\n"
-    "first bar is not an event. Times are read as UTC. `source=` re-roots onto a\n"
+    "\n\nIt is False on the first bar, also where that begins a new one: there is nothing\n"
+    "before it to compare with. Times are read as UTC. `source=` re-roots onto a\n"
     "`pick()`'s atoms; omitted, reads the driving stream.\n\n"
     "A strategy of many symbols wants it without `source=`: it then goes by the time of\n"
     "the bar, whichever symbols trade on it. One symbol's own calendar lacks the days on\n"

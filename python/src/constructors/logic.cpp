@@ -49,7 +49,10 @@ Functions logic_functions() {
             "How many bars ago `source` had the lowest of its last `period` values."),
         function<"if_else", "cond, then, otherwise", if_else>(
             "`then` on the bars where `cond` holds, else `otherwise`.\n\n"
-            "Both advance on every bar, so the one that is not chosen stays warm."),
+            "Both advance on every bar, so the one that is not chosen stays warm. A number is `value(1.0)`. Beside a\n"
+            "condition on a `pick()` one of the two has to read a `pick()` as well, even if two numbers are meant:\n\n"
+            "    price = close(pick(\"BTC\"))\n"
+            "    if_else(price > 100, price * 0 + 1, value(0.0))"),
         function<"latch", "source", latch>(
             "Holds the last value of an indicator or a signal over the bars without one.\n\n"
             "    torvex.latch(torvex.resample(4, torvex.ema(torvex.close(), 20)))"),

@@ -17,7 +17,8 @@ AnySource stoch_rsi(Arguments& arguments) {
 Functions oscillator_functions() {
     return {
         function<"rsi", "source, period=14", over_period<make::rsi>>(
-            "Relative strength index of `source` over `period` (Wilder's 14 by default)."),
+            "Relative strength index of `source` over `period` (Wilder's 14 by default), from 0\n"
+            "to 100. It is 100 where no value has fallen, also in a market that stands still."),
         function<"stochastic", "source, period=14", over_period<make::stochastic>>(
             "Stochastic %K of `source` over `period` (14 by default): from 0 at the lowest of\n"
             "the last values to 1 at the highest, not to 100."),

@@ -96,7 +96,7 @@ Functions statistic_functions() {
             "mean-reverting one. `period` is the window and `lag` the horizon that is\n"
             "compared with a single bar: at least 2, and `period` at least `lag + 2`. It\n"
             "goes over the whole window on every bar. Reads 1.0 where the differences do not\n"
-            "deviate." +
+            "deviate, and on short windows a little more than that also for a random walk." +
             needs_deviation),
         function<"linreg", "source, period", linreg>(
             "Rolling least-squares fit of `source` against the bar index: {slope,\n"

@@ -113,7 +113,8 @@ inline const std::string what_it_takes =
     "numbers, and one that reads a `pick()` a sequence of `Snapshot`s or dicts.\n\n"
     "Where there is no value yet, a series has NaN. Polars takes that for larger than all numbers, so that\n"
     "`close < average` holds there: `fill_nan(None)` makes a null of it.\n\n"
-    "A second call goes on where the first ended; `reset()` starts anew.";
+    "A second call goes on where the first ended; `reset()` starts anew. So where `transform` of pandas or `over` of\n"
+    "polars asks for several series, each wants a handle of its own: `lambda s: sma(identity(), 20).feed(s)`.";
 
 Ref feed(AnySource& handle, PyObject* data);
 Ref feed(AnySignal& handle, PyObject* data);

@@ -28,6 +28,7 @@ std::string listed_metrics() {
     constexpr std::size_t kWidth = 115;
     std::string text, line, section;
     for (const MetricRow& metric : kMetrics) {
+        if (metric.key == "run.warmup_bars") continue;  // which no report has
         const std::string name(metric.name());
         if (metric.section() != section) {
             section = metric.section();

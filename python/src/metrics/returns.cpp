@@ -140,7 +140,14 @@ Functions return_functions() {
         function<"deflated_sharpe", "returns, risk_free_rate, bars_per_year, n_trials, trial_sharpe_variance",
                  deflated<take_returns>>(
             "The probability, from 0 to 1, that the best of `n_trials` strategies is better than luck alone makes\n"
-            "it: `probabilistic_sharpe` against `expected_max_sharpe`. None where either is undefined."),
+            "it: `probabilistic_sharpe` against `expected_max_sharpe`. None where either is undefined.\n\n"
+            "Without luck a strategy has a ratio of 0 here. Where prices rise, whatever buys has a better one: there the best\n"
+            "of many passes, also if it was lucky. So judge by what a run has earned beyond holding, and take the variance of\n"
+            "the trials from such returns as well:\n\n"
+            "    earned = pandas.Series(report.equity_array, bars.index).pct_change()\n"
+            "    beyond = (earned - bars.close.pct_change()).dropna()\n"
+            "    metrics.deflated_sharpe(beyond, 0.0, 252, n_trials=20, trial_sharpe_variance=0.3)\n\n"
+            "`p_value_rerun` of `MonteCarloConfig(scheme=\"iid\")` asks for the timing as well, and needs no trials."),
         function<"deflated_sharpe_from_stats",
                  "sharpe_annualized, skewness_biased, excess_kurtosis, n_returns, bars_per_year, n_trials, "
                  "trial_sharpe_variance",

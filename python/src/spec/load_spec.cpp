@@ -90,6 +90,8 @@ Functions load_functions() {
             "    report = trend.run(PaperWallet(10_000.0), [{\"BTC\": candle} for candle in candles])\n\n"
             "`long` and `short` say when to `enter` and when to `exit`, and at which prices a `stop_loss` and\n"
             "a `take_profit` rest: `!mul {lhs: entry, rhs: 0.95}` is 5 % below the entry, 0.95 alone the price 0.95.\n"
+            "Both rest from the bar after the entry on. So nothing closes a position on the bar that opens it, and a tight stop is\n"
+            "often carried out a bar later than one thinks.\n"
             "`peak` and `trough` are the highest and the lowest price since the entry, but for the newest bar: a stop that\n"
             "trails `peak` follows a bar late, and one that trails `!max {lhs: peak, rhs: high}` at once.\n"
             "`!crosses_above` enters once, on the bar of the crossing; `!gt` enters anew after a stop. `sizing` is the\n"

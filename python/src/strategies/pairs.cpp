@@ -92,7 +92,14 @@ const ClassRow& class_row<PairsBuilder>() {
              method<"short_spread_on", "enter, exit=None", side<Side::sell>>(
                  "Hold the short spread from where `enter` is true until `exit` is."),
              method<"long_spread_stop_loss", "level", long_stop>(
-                 "Close a long spread that falls to this level. Levels are values of the spread, not prices."),
+                 "Close a long spread that falls to this level. Levels are values of the spread, not prices. Each close is\n"
+                 "compared with them, and both legs are closed at the next open.\n\n"
+                 "This one lies 3 below the spread at the entry. A division by 0 has no value, so `latch` holds that of the last\n"
+                 "crossing:\n\n"
+                 "    spread = close(pick(\"BTC\")) - close(pick(\"ETH\"))\n"
+                 "    enter = zscore(spread, 50).crosses_below(-2)\n"
+                 "    entry = latch(if_else(enter, spread, spread / 0))\n"
+                 "    pair.long_spread_on(enter, zscore(spread, 50) > 0).long_spread_stop_loss(entry - 3)"),
              method<"spread_stop_loss", "level", long_stop>("The same as `long_spread_stop_loss`."),
              method<"long_spread_take_profit", "level", long_target>(
                  "Close a long spread that rises to this level."),

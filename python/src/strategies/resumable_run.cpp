@@ -56,7 +56,10 @@ ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<
     const Market market(snapshots);
     auto run = value_or_spec_error(ResumableRun::create(blueprint, market, resumed), written);
     const LentWallet lent(wallet);
-    options.on_start = warning_of_doubts(market, lent);
+    options.on_start = [&](const Strategy& begun) {
+        const LockHeld lock;
+        warn_each(doubts_about({begun, market, *lent, lent.paper()}));
+    };
     SnapshotSource bars(snapshots);
     if (PaperWallet* paper = lent.paper()) {
         PaperWallet account = *paper;

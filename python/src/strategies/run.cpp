@@ -106,25 +106,19 @@ void RunAccount::warn_of_rest(const Market& market, const Closes* of_frame) cons
         equity));
 }
 
-std::function<void(const Strategy&)> warning_of_doubts(const Market& market, const LentWallet& wallet) {
-    return [&](const Strategy& strategy) {
-        const LockHeld lock;
-        warn_each(doubts_about({strategy, market, *wallet, wallet.paper()}));
-    };
-}
-
 RunReport RunAccount::explaining(const Market& market,
                                  const std::function<RunReport(const DriveOptions& options)>& drive,
                                  const Closes* of_frame) const {
     warn_of_rest(market, of_frame);
-    const auto warn_of_doubts = warning_of_doubts(market, wallet_);
     KnownRules rules;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
-        rules = known_rules({strategy, market, *wallet_, wallet_.paper()});
-        warn_of_doubts(strategy);
-        if (wallet_.paper()) return;
+        const BegunRun run{strategy, market, *wallet_, wallet_.paper(), of_frame};
+        const Doubts doubts = doubts_about(run);
+        rules = known_rules(run, doubts);
         const LockHeld lock;
+        warn_each(doubts);
+        if (wallet_.paper()) return;
         warn_each(doubts_about_holdings(strategy, positions_));
     };
     try {

@@ -45,9 +45,6 @@ private:
     Wallet* account_ = nullptr;
 };
 
-// For DriveOptions::on_start: warns of what the caller may not have meant by a run. It lends the market and the wallet.
-std::function<void(const Strategy&)> warning_of_doubts(const Market& market, const LentWallet& wallet);
-
 // A Python wallet for the time of a run over so many bars.
 class RunAccount {
 public:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "evaluation/cost_doubts.h"
 #include "evaluation/year_doubts.h"
 #include "python/src/feed/input.h"
 #include "python/src/spec/documents.h"
@@ -71,8 +72,8 @@ void check(const Asked& asked, const std::optional<FoldSizes>& folds) {
 
 template <class T>
 T read_keyword(const char* keyword, Result<T> result) {
-    if (!result) raise(PyExc_ValueError, std::move(result.error()).within(fill("`{}`: ", keyword)).text());
-    if constexpr (!std::is_void_v<T>) return std::move(*result);
+    if (!result) result = within(fill("`{}`: ", keyword), std::move(result));
+    return value_or_raise(std::move(result));
 }
 
 std::optional<Smoothing> read_smoothing(const Asked& asked) {
@@ -201,7 +202,11 @@ Ref optimize(Arguments& arguments) {
     SweepInterrupt interrupt;
     // What is refused there the search refuses, too.
     const auto doubts = run_watched(interrupt, [&] { return doubts_about(trials, interrupt.stop()); });
-    if (doubts) warn_each(*doubts);
+    if (doubts) {
+        warn_each(*doubts);
+        warn_each(doubts_about_intervals(trials.account.costs, trials.members.front().market.series(),
+                                         "Bars tell it as `{(\"GOLD\", \"1h\"): candle}`"));
+    }
     if (!folds) {
         settings.window = asked.get<"windowed">().value_or(0);
         Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));

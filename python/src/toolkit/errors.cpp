@@ -57,6 +57,23 @@ void set_error(PyObject* type, std::string_view message) {
     Py_DECREF(text);
 }
 
+// Many messages are stated in the words of a command line, which has flags where a function has keywords. This tells which.
+std::string keywords_for_flags(std::string_view message) {
+    static constexpr std::string_view keywords[] = {
+        "params", "grid", "best_by", "panel", "risk_aversion", "smooth", "smooth_scale", "smooth_min_support"};
+    std::vector<std::string> found;
+    for (std::size_t at = message.find("--"); at != message.npos; at = message.find("--", at)) {
+        at += 2;
+        const std::size_t end = message.find_first_not_of("abcdefghijklmnopqrstuvwxyz-", at);
+        std::string flag(message.substr(at, end - at));
+        std::ranges::replace(flag, '-', '_');
+        if (flag == "pooled") flag = "panel";
+        const std::string keyword = fill("`{}=`", flag);
+        if (std::ranges::count(keywords, flag) && !std::ranges::count(found, keyword)) found.push_back(keyword);
+    }
+    return found.empty() ? "" : fill("in Python: {}", joined(found, ", "));
+}
+
 }  // namespace
 
 void add_note(const std::string& note) {
@@ -78,6 +95,10 @@ void raise(PyObject* type, std::string_view message) {
 void raise_with_notes(PyObject* type, std::string_view message, const std::vector<std::string>& notes) {
     set_error(type, message);
     for (const std::string& note : notes) add_note(note);
+    const bool names_keywords =
+        std::ranges::any_of(notes, [](const std::string& note) { return note.starts_with("in Python: "); });
+    const std::string keywords = names_keywords ? "" : keywords_for_flags(message);
+    if (!keywords.empty()) add_note(keywords);
     throw PythonError();
 }
 

@@ -53,6 +53,9 @@ Side parse_side(std::string_view text);
 constexpr std::string_view side_name(Side side) { return side == Side::buy ? "buy" : "sell"; }
 // "market", "stop", "take_profit", "limit" or "liquidation".
 OrderKind parse_kind(std::string_view text);
+// The size, unless it is negative.
+Size amount_of(const Size& size);
+
 // A Size, or a number of units.
 Size coerce_size(PyObject* value);
 // A TradingCostsConfig, the dict of one, or None for no costs.

@@ -25,9 +25,15 @@ OrderKind parse_kind(std::string_view text) {
     raise(PyExc_ValueError, "kind must be 'market', 'stop', 'take_profit', 'limit' or 'liquidation'");
 }
 
+Size amount_of(const Size& size) {
+    if (size.number < 0.0)
+        raise(PyExc_ValueError, fill("a size is never negative, got {}: the side says which way", size.number));
+    return size;
+}
+
 Size coerce_size(PyObject* value) {
-    if (is_instance<Size>(value)) return *Shared<Size>(value);
-    if (const auto units = converted<double>(value)) return Size::units(*units);
+    if (is_instance<Size>(value)) return amount_of(*Shared<Size>(value));
+    if (const auto units = converted<double>(value)) return amount_of(Size::units(*units));
     raise(PyExc_TypeError, "size must be a number of units or a Size");
 }
 

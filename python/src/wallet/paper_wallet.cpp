@@ -1,5 +1,6 @@
 #include <set>
 
+#include "evaluation/cost_doubts.h"
 #include "python/src/classes/market.h"
 #include "python/src/wallet/wallet_methods.h"
 
@@ -30,7 +31,7 @@ std::vector<Fill> advance(PaperWallet& wallet, Arguments& arguments) {
         const auto symbol = From<Symbol>::convert(PyTuple_GetItem(entry.get(), 0));
         bars.push_back({symbol, coerce_bar(PyTuple_GetItem(entry.get(), 1))});
     }
-    return wallet.advance(bars);
+    return on_account::feed(wallet, bars);
 }
 void observe(PaperWallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
@@ -65,6 +66,11 @@ void set_costs(PaperWallet& wallet, const std::vector<Symbol>& symbols, Argument
     const CostConfig config = coerce_cost_config(arguments.take_object());
     std::optional<std::string> interval;
     if (PyObject* freq = arguments.take_object(); freq != Py_None) interval = coerce_stream(freq).str();
+    if (!interval) {
+        std::vector<Market::Series> series;
+        for (const Symbol& symbol : symbols) series.push_back({symbol, {}});
+        warn_each(doubts_about_intervals(config, series, "`freq=\"1h\"` tells it"));
+    }
     for (const Symbol& symbol : symbols) wallet.set_costs_for(symbol, config.resolve(symbol.str(), interval));
 }
 void set_costs_for(PaperWallet& wallet, Arguments& arguments) {
@@ -104,7 +110,8 @@ const ClassRow& class_row<PaperWallet>() {
             "A simulated account: cash, positions, working orders and a blotter.\n\n"
             "Feed each bar with `update` or `advance`, and submit orders between bars. Market orders fill at\n"
             "the open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n"
-            "An order names the position to reach: buying 2 where 2 are held does nothing.\n\n"
+            "An order names the position to reach: buying 2 where 2 are held does nothing. One that its bar refuses is gone, and\n"
+            "you are warned: units that the next open makes too dear, for example. A share of the account shrinks to fit.\n\n"
             "    wallet = PaperWallet(10_000.0)\n"
             "    wallet.update(\"BTC\", 100.0)\n"
             "    wallet.set(\"BTC\", \"buy\", Size.value_frac(0.5))\n"
@@ -114,7 +121,7 @@ const ClassRow& class_row<PaperWallet>() {
             "the exposure as a multiple of equity, which is that of `leverage` unless it is given. `margin_rate`\n"
             "is a year's interest on borrowed cash, which needs `bar_freq` where bars carry no time. Below\n"
             "`maintenance_margin`, the ratio of equity to exposure, the account closes everything.\n\n"
-            "With `bar_freq=\"1d\"` each bar costs the interest of one day, of which a year has 365. A stock has 252 bars a year,\n"
+            "With `bar_freq=\"1d\"` each bar costs the interest of one day, of which a year has 365.25. A stock has 252 bars a year,\n"
             "so it pays for 252 days; where its bars have times, it pays for weekends as well.",
         .constructor = constructor<"funds, *, quote_ccy=None, leverage=1.0, max_gross=None, margin_rate=0.0, "
                                    "maintenance_margin=None, bar_freq=None",

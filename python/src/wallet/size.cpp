@@ -33,11 +33,14 @@ const ClassRow& class_row<Size>() {
     using enum Size::Kind;
     static const ClassRow row = {
         .name = "Size",
-        .doc = "How much to trade: a bare number is units, or use the relative constructors.",
+        .doc =
+            "How much to trade: units, or a share of what there is when the order fills. It is never negative.\n\n"
+            "`set` and `set_limit` take a bare number for units. `set_stop` and `set_take_profit` want a `Size`.",
         .methods =
             {builder<"units", "units", make<units>>("An absolute number of units."),
              builder<"funds_frac", "fraction", make<funds_fraction>>(
-                 "A fraction of the available cash, converted to units at the price."),
+                 "A fraction of the available cash, converted to units at the price. It comes on top of what is held on that side:\n"
+                 "with 5 units held, buying for half of the cash buys more."),
              builder<"value_frac", "fraction", make<value_fraction>>(
                  "A fraction of the account's equity, converted to units at the price: 1.0 is all-in, and "
                  "turns a position round cleanly."),

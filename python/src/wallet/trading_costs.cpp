@@ -64,8 +64,8 @@ const ClassRow& class_row<CostConfig>() {
             "These are the models and their fields, beside \"none\". Rates are fractions:\n\n"
             "- commission: percentage {rate}, fixed {amount}, per_unit {rate}, composite {parts}, max {lhs, rhs}\n"
             "- spread, of which a trade pays half: bps {bps}, absolute {amount}\n"
-            "- slippage: bps {bps}, volume_participation {coefficient, exponent}. Stops slip 1.5 times as far, or\n"
-            "  as a `stop_multiplier` says, and limits not at all.\n"
+            "- slippage: bps {bps}, volume_participation {coefficient, exponent}. Stops and take-profits slip 1.5 times\n"
+            "  as far, or as a `stop_multiplier` says, and limits not at all.\n"
             "- carry: annual {rate, long, short}, funding {column}, both {all of these}. Funding rates are read from the\n"
             "  bars' overlay column \"funding_rate\", unless `column` names another.",
         .constructor = constructor<"mapping=None", make>(),

@@ -29,17 +29,28 @@ template <Submission (Wallet::*submit)(const Symbol&, double, Size)>
 Submission set_leg(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
     const auto trigger = arguments.take<double>();
-    const auto size = arguments.take<std::optional<Size>>();
-    return on(wallet,
-              [&] { return (wallet.*submit)(symbol, trigger, size.value_or(Size::position_fraction(1.0))); });
+    const Size size = amount_of(arguments.take<std::optional<Size>>().value_or(Size::position_fraction(1.0)));
+    return on(wallet, [&] { return (wallet.*submit)(symbol, trigger, size); });
 }
 
 }  // namespace
 
 std::vector<Fill> update(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
-    const Candle bar = coerce_bar(arguments.take_object());
-    return on(wallet, [&] { return wallet.update(symbol, bar); });
+    const SymbolBar bars[] = {{symbol, coerce_bar(arguments.take_object())}};
+    return feed(wallet, bars);
+}
+
+// On paper nothing else tells of an order that its bar has refused.
+std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars) {
+    if (typeid(wallet) != typeid(PaperWallet)) return on(wallet, [&] { return wallet.advance(bars); });
+    wallet.take_rejections();  // which were raised
+    std::vector<Fill> filled = wallet.advance(bars);
+    for (const Rejection& refused : wallet.take_rejections()) {
+        warn(fill("the {} order in {} has not traded, and is gone: {}", text(refused.kind),
+                  refused.symbol.str(), text(refused.error)));
+    }
+    return filled;
 }
 
 Submission set(Wallet& wallet, Arguments& arguments) {

@@ -16,6 +16,7 @@ auto unlocked(Action action) {
 // What the methods do on any account. Each reads its arguments before it touches the account.
 namespace on_account {
 
+std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars);
 std::vector<Fill> update(Wallet& wallet, Arguments& arguments);
 Submission set(Wallet& wallet, Arguments& arguments);
 Submission set_position(Wallet& wallet, Arguments& arguments);
@@ -63,7 +64,8 @@ std::vector<PyMethodDef> wallet_methods(std::vector<PyMethodDef> own) {
                 "for each call."),
             method<"set", "symbol, side, size", change<W, set>>(
                 "Target a position of `size` on this side, at the next open. It says what is held then, whatever is held\n"
-                "now: with 5 units, `set(\"A\", \"sell\", 2)` ends at -2, and `set_position(\"A\", 3)` sells 2."),
+                "now: with 5 units, `set(\"A\", \"sell\", 2)` ends at -2, and `set_position(\"A\", 3)` sells 2. Only\n"
+                "`Size.funds_frac` adds to what the side holds."),
             method<"set_position", "symbol, target", change<W, set_position>>(
                 "Target a position in signed units, at the next open."),
             method<"close", "symbol", change<W, close>>("Target no position."),

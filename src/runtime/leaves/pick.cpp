@@ -6,7 +6,9 @@ namespace torvex {
 namespace {
 
 constexpr std::string_view kSeveralSeries =
-    R"(Snapshot::sole_atom_or_panic: no leaf named an asset, and this bar carries {} priceable series — there is no single one to unpack.
+    R"(`close()` takes the only series of a bar. Among many symbols write `close(pick(symbol))`, and in a document `!close { source: !pick { symbol: BTC } }`.
+
+Snapshot::sole_atom_or_panic: no leaf named an asset, and this bar carries {} priceable series — there is no single one to unpack.
 
 This is an *unrooted* context: one that blesses no series of its own, so every leaf under it has to name its asset. Those are a pairs document (two legs, neither privileged), a portfolio's `weights:` / `rebalance_on:`, and a `!sharpe`-style embedded `strategy:`. A single-asset, basket or multi-asset document blesses its own symbol and does not reach this.
 

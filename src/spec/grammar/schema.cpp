@@ -148,9 +148,8 @@ Object heading(std::string_view file, std::string_view title, std::string_view c
 Json expression_schema() {
     Object schema = heading(
         "node", "torvex spec expression",
-        "Validates the JSON bridge form of a torvex expression (single-key {tag: body} objects + bare-literal "
-        "shorthands + authored load-time placeholders), not the YAML !tag surface. Structure only; the type "
-        "discipline stays in typecheck.");
+        "Validates a torvex expression as JSON (single-key {tag: body} objects + bare-literal shorthands + "
+        "placeholders), not as YAML with !tags. Structure only; `check_spec` checks the types.");
     schema.emplace("$ref", "#/$defs/node");
     schema.emplace("$defs", expression_definitions());
     return schema;
@@ -159,10 +158,10 @@ Json expression_schema() {
 Json document_schema() {
     Object schema = heading(
         "document", "torvex spec document",
-        "Validates the JSON bridge form of a whole torvex strategy document. Shape is an anyOf over "
+        "Validates a whole torvex strategy document as JSON. Shape is an anyOf over "
         "single/pairs/basket/multi/portfolio plus the top-level preset spelling: a document that omits the "
-        "optional `root:` is both a single and a multi, so the shape comes from the caller (the CLI prefix, "
-        "Python's kind=), not the document. Structure only.");
+        "optional `root:` is both a single and a multi, so the shape comes from the caller (`kind=`), not the "
+        "document. Structure only.");
     List kinds;
     for (const StrategyRow* kind : strategy_rows()) kinds.push_back(defined(kind->fields.definition));
     kinds.push_back(defined("preset"));

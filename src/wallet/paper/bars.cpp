@@ -124,7 +124,7 @@ void fill_limits(Desk& desk, std::span<const Fed> fed, Exposure& exposure, std::
             return other == symbol ? price : account.price(other);
         };
         const double equity = desk.equity_for(id, price_of);
-        return toward(due.side, desk.units_of(due.size, id, held, price, equity));
+        return desk.target_of(SizedOrder{due.side, due.size, id, {}}, held, price, equity);
     };
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {

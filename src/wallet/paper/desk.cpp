@@ -1,5 +1,7 @@
 #include "wallet/paper/desk.h"
 
+#include "wallet/target.h"
+
 namespace torvex {
 namespace {
 
@@ -104,7 +106,8 @@ void Desk::end_run() {
 double Desk::target_of(const Pending& order, double held, double price, double equity) const {
     if (const auto* target = std::get_if<TargetOrder>(&order)) return target->units;
     const auto& sized = std::get<SizedOrder>(order);
-    return toward(sized.side, units_of(sized.size, sized.id, held, price, equity));
+    return torvex::target_of(sized.side, sized.size, price,
+                             {funds_for(sized.id), equity, held, settings.leverage});
 }
 
 }  // namespace torvex

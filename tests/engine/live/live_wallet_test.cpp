@@ -468,6 +468,15 @@ TEST_P(LiveWallets, BuyWithAllTheirMoneyAtThePriceOfNow) {
     EXPECT_NEAR(exchange.positions[coin] * 103, 98'500, 1'500);
 }
 
+TEST_P(LiveWallets, BuyMoreWithAShareOfTheFreeCash) {
+    feed(100);
+    wallet.set_position({coin, 600});
+    wallet.set(coin, Side::buy, Size::funds_fraction(0.5));
+    EXPECT_GT(wallet.position(coin).units, 700);
+    wallet.set_limit(coin, Side::buy, Size::funds_fraction(0.5), 90);
+    EXPECT_TRUE(resting().starts_with("buy ")) << resting();
+}
+
 TEST_P(LiveWallets, OrderNothingWhereTheAccountCannotBeRead) {
     wallet.refresh_account();
     wallet.begin_run({});

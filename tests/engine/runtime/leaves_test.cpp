@@ -49,6 +49,8 @@ TEST(Pick, TakesTheAtomThatItsSelectorNames) {
         {"the only candle", Pick(), snapshot({{"A", {}}, {"B", 2}, {"C", {}}}), "2"},
         {"no candle at all", Pick(), snapshot({{"A", {}}}), "nothing"},
         {"several candles", Pick(), snapshot({{"A", 1}, {"B", 2}, {"C", {}}}),
+         "`close()` takes the only series of a bar. Among many symbols write `close(pick(symbol))`, and in a "
+         "document `!close { source: !pick { symbol: BTC } }`.\n\n"
          "Snapshot::sole_atom_or_panic: no leaf named an asset, and this bar carries 2 priceable series"},
         {"the first of its name", Pick::matching(btc), snapshot({{"A", 1}, {"BTC", 2}, {"BTC", 3}}), "2"},
         {"named, without a candle", Pick::matching(btc), snapshot({{"A", 1}, {"BTC", {}}}), "no candle"},

@@ -41,7 +41,8 @@ TEST(MarketOrders, WaitForTheNextBarOfTheirSymbol) {
 
 TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
     const PaperSettings borrowing{.leverage = 3, .max_gross = 2};
-    const Size all = Size::value_fraction(1), twice = Size::value_fraction(2), cash = Size::funds_fraction(1);
+    const Size all = Size::value_fraction(1), twice = Size::value_fraction(2), cash = Size::funds_fraction(1),
+               half = Size::funds_fraction(0.5);
     const struct {
         const char* name;
         double held, funds, commission;  // below 1 a share, else an amount
@@ -59,7 +60,9 @@ TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
         {"an all-in order turns a short round", -5, 1000, 0.001, Side::buy, all, 4.99001},
         {"a short is bought back whatever it costs", -5, 300, 0, Side::buy, cash, 0},
         {"a share of no cash is none", 0, 0, 0, Side::buy, cash, 0},
-        {"also where a part of it stays", -5, 100, 0, Side::sell, cash, -1},
+        {"also where a part of it stays", -5, 100, 0, Side::sell, Size::units(1), -1},
+        {"a share of the cash is added to what is held", 5, 500, 0, Side::buy, half, 7.5},
+        {"no cash adds nothing, and sells nothing", 5, 0, 0, Side::buy, cash, 5},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);

@@ -45,8 +45,7 @@ constexpr Tag kTags[] = {
     Tag("unix_millis", made<of_time<calendar<CalendarField::unix_millis>>>, source, "calendar", kReal,
         {kOtherSeries}, "Unix milliseconds since the epoch (as a Real)."),
     Tag("time", made<of_time<make::time>>, source, "calendar", kTime, {kOtherSeries},
-        "The raw bar-open Timestamp payload (yields `PayloadType::Time`, not a scalar). The `Timestamp` twin "
-        "of Current."),
+        "When the bar began, as a time and not as a number."),
 };
 
 }  // namespace

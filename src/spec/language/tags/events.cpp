@@ -74,7 +74,7 @@ constexpr Tag kTags[] = {
         "True Monday through Friday; `None` when `atom.time` is absent."),
     Tag("is_weekend", made<day_kind<make::is_weekend>>, predicate, "calendar", kBool, Form(Form::unit),
         "True Saturday/Sunday; `None` when `atom.time` is absent."),
-    Tag("has_column", made<has_column>, predicate, "overlay side channel", kBool,
+    Tag("has_column", made<has_column>, predicate, "overlay columns", kBool,
         {{"name", FieldType::str, Omitted::required, "Overlay column name to test for existence."}},
         "Schema-level check: `true` if the overlay column `name` exists."),
 };

@@ -157,11 +157,9 @@ constexpr Tag kTags[] = {
           "Ordered cases; the first whose pattern equals `on` wins.", Slot::real, &kMatchCase},
          {"default", FieldType::node, Omitted::required, "Fallback value when no case matches.", Slot::real}},
         "N-way dispatch by value equality — reads `on` once per bar and picks the *first* case whose pattern "
-        "equals `on`'s reading; falls through to `default` when no case matches. Every branch (all cases + "
-        "default) is advanced every bar so its warm-up progresses even on bars it isn't selected — same "
-        "convention as IfElse. Case patterns are homogeneous: either all numeric (dispatching on a "
-        "`Real`-output `on`) or all string (dispatching on a `Str`-output `on`, typically `!value { slot: "
-        "CHILD_GROUP }`). Mixed patterns are rejected at build.")
+        "equals `on`'s reading; falls through to `default` when no case matches. Every branch advances on "
+        "every bar, so one that isn't selected keeps warming up. The patterns are either all numbers or all "
+        "texts, as `on` is.")
         .weighing_its_fields(),
 };
 

@@ -31,34 +31,33 @@ constexpr Tag kTags[] = {
     Tag("vol_target", made<vol_target>, function, "sizing helpers", kReal,
         {kTarget, kWindow, kBarsPerYear, kOtherSeries},
         "Inverse realized-vol sizing — `target / (stddev(log_returns(close), window) * sqrt(bars_per_year))`. "
-        "`source` defaults to the single-asset empty-selector `Pick`; in a BasketStrategySpec set it to "
-        "`!pick { symbol: !slot SYM }` so each leg reads its own asset. See vol_target / vol_target_of."),
+        "`source` defaults to the strategy's own series; among many symbols `!pick { symbol: !slot SYM }` is "
+        "that of each."),
     Tag("atr_risk", made<atr_risk>, function, "sizing helpers", kReal,
         {{"risk_frac", FieldType::number, Omitted::required, "Fraction of equity risked per trade."},
          {"period", FieldType::positive_uint, 14u, "ATR lookback window, in bars; defaults to Wilder's `14`."},
          {"atr_multiple", FieldType::number, Omitted::required, "Stop distance, as a multiple of ATR."},
          kOtherSeries},
         "Fixed per-trade risk sized by ATR — `risk_frac * close / (atr_multiple * ATR(period))`. `source` "
-        "defaults to the single-asset empty-selector `Pick`; in a basket set it to `!pick { symbol: !slot SYM "
-        "}`. See atr_risk / atr_risk_of."),
+        "defaults to the strategy's own series; among many symbols `!pick { symbol: !slot SYM }` is that of "
+        "each."),
     Tag("drawdown_throttle", made<drawdown_throttle>, function, "sizing helpers", kReal,
         {{"max_drawdown", FieldType::number, Omitted::required,
           "Drawdown fraction at which sizing throttles to zero."},
          kOtherSeries.giving(Slot::none)},
-        "Drawdown-throttled sizing — `max(0, min(1, 1 + book.drawdown() / max_drawdown))`. Reads a book via "
-        "`source:` (default: StrategyBook). See drawdown_throttle."),
+        "Drawdown-throttled sizing — `max(0, min(1, 1 + drawdown / max_drawdown))`. Reads the strategy's "
+        "book, unless `source:` names another."),
     Tag("equity_vol_target", made<equity_vol_target>, function, "sizing helpers", kReal,
         {kTarget, kWindow, kBarsPerYear, kSeed, kOtherSeries.giving(Slot::none)},
-        "Realized-vol targeting on the book's equity return series — `target / (stddev(book.return_per_bar, "
-        "window) * sqrt(bars_per_year))`. Reads a book via `source:` (default: StrategyBook). See "
-        "equity_vol_target."),
+        "Realized-vol targeting on the book's equity return series — `target / (stddev(return_per_bar, "
+        "window) * sqrt(bars_per_year))`. Reads the strategy's book, unless `source:` names another."),
     Tag("fractional_kelly", made<fractional_kelly>, function, "sizing helpers", kReal,
         {{"kelly_fraction", FieldType::number, Omitted::required, "Fraction of the full Kelly stake to take."},
          kWindow,
          kSeed,
          kOtherSeries.giving(Slot::none)},
         "Fractional Kelly over the last `window` closed-trade returns — `kelly_fraction * mean / variance`, "
-        "clamped to `>= 0`. Reads a book via `source:` (default: StrategyBook). See fractional_kelly."),
+        "clamped to `>= 0`. Reads the strategy's book, unless `source:` names another."),
     Tag("sharpe", made<sharpe_of>, indicator, "trailing strategy risk", kReal,
         {kStrategy, kPeriod, kBarsPerYear, kRiskFreeRate},
         "Trailing annualized Sharpe of `strategy`'s equity curve over the last `period` bars."),

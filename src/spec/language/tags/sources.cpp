@@ -89,84 +89,63 @@ constexpr Tag kTags[] = {
     Tag("median", made<price<BarField::median>>, source, "candle leaves", kReal, {kOtherSeries},
         "The median price, `(high + low) / 2`."),
     Tag("current", made<make::current>, source, "candle leaves", kCandle, {kOtherSeries},
-        "The current bar itself — the whole Candle, not a scalar. The default bar source of every "
-        "bar-consuming indicator (`!atr`, `!obv`, `!adx`, …); wrap in Resample to lift a downstream bar "
-        "indicator onto a higher timeframe."),
+        "The current bar itself, and not one of its prices. What reads whole bars (`!atr`, `!obv`, `!adx`, …) "
+        "reads this one by default; within `!resample` it is the built bar."),
     Tag("pick", made<pick>, source, "candle leaves", kAtom,
         {{"symbol", FieldType::symbol, Omitted::absent,
-          "Asset to project from the snapshot; defaults to the blessed series."},
+          "The asset to read; defaults to the strategy's own series."},
          {"freq", FieldType::frequency, Omitted::absent,
-          "Bar cadence for a cross-frequency snapshot (e.g. `1h`, `1d`). **Validated** — see stream."},
+          "The cadence of its bars (`1h`, `1d`), where it has several. It is checked, and `stream` is not."},
          {"stream", FieldType::str, Omitted::absent,
-          "Which series of `symbol` to read, when it carries more than one. Two spellings, and the "
-          "difference is a *format contract*: - `freq:` promises a bar cadence, and is **validated** "
-          "against the same `N<unit>` alphabet `--frequency` uses (`1m` / `4h` / `1d` / `1w` / `1M`). "
-          "`freq: 1hh` is a build error, as it always was. - `stream:` promises nothing, and is taken "
-          "**verbatim**. That is what a series with no cadence needs — `stream: dollar-1e6`, a session id, "
-          "a venue tag — and it is unavailable through `freq:` on purpose. Both resolve to the same "
-          "StreamId; a validated `freq:` contributes its canonical token. Naming both is a build error "
-          "rather than a precedence rule, because there is no reading of two different streams on one leaf "
-          "that is right. The split is the general rule, not a special case: a field named for a format is "
-          "checked against it, and an open field is left open. Dropping the `freq:` check to make room for "
-          "opaque ids would have traded a build error for a leaf that silently reads nothing on every bar."}},
-        "Cross-asset projection: project one asset's Atom out of the snapshot the CLI feeds each bar. Both "
-        "fields are optional — an empty `!pick {}` behaves identically to the implicit single-entry unpack "
-        "every atom-input leaf uses by default. Compose with any atom-input leaf via `source: !pick { "
-        "symbol, freq }`. `freq` accepts the same `N<unit>` alphabet as `--frequency` (`1m` / `4h` / `1d` / "
-        "`1w` / `1M`), so a cross-frequency snapshot disambiguates via `!pick { symbol: BTC, freq: 1h }`.")
+          "Which series of `symbol` to read, where it has several. `freq:` names a cadence (`1m` / `4h` / "
+          "`1d` / `1w` / `1M`) and is checked: `freq: 1hh` is an error. `stream:` takes any name as it is, "
+          "such as `dollar-1e6` or that of a session. Naming both is an error, too."}},
+        "One asset's series out of a bar of several, as the `source:` of what reads bars: `!close { source: "
+        "!pick { symbol: ETH } }`. Both fields are optional, and `!pick {}` takes the only series that the "
+        "bar has. Where a symbol has bars of several cadences, `freq` says which: `!pick { symbol: BTC, freq: "
+        "1h }`.")
         .weighing_its_fields(),
     Tag("value", made<constant>, source, "constants", kLiteral,
         Form(Form::newtype, {{"value", FieldType::literal, Omitted::required, {}}}),
         "A constant value — a number (`!value 70`, a `Real` source) or a string (`!value bull`, a `Str` source "
         "for `!eq` / `!ne`)."),
     Tag("entry", made<entry_of>, source, "position anchors", kReal, Form(Form::unit),
-        "The current position's entry price — a SingleAssetStrategy anchor, for building stop-loss / "
-        "take-profit levels."),
+        "The entry price of the current position, for stop-loss / take-profit levels: `!mul { lhs: entry, "
+        "rhs: 0.95 }`. A level rests from the bar after the entry on, so nothing closes a position on the bar "
+        "that opens it."),
     Tag("peak", made<peak_of>, source, "position anchors", kReal, Form(Form::unit),
         "The running high since entry (a long trailing-stop anchor)."),
     Tag("trough", made<trough_of>, source, "position anchors", kReal, Form(Form::unit),
         "The running low since entry (a short trailing-stop anchor)."),
     Tag("strategy_book", made<book_alone>, source, "strategy book", kBook, Form(Form::unit),
-        "The **strategy book** — the `Book` owned by the enclosing strategy scope "
-        "(single/pairs/basket/multi/the current per-child instance of a portfolio's `weights:` expression). "
-        "This is the default source of every book-reading node when its `source:` is omitted."),
+        "The book of the strategy: its equity and its trades. Within a portfolio's `weights:` it is that of "
+        "each child. All that reads a book reads this one, unless its `source:` names another."),
     Tag("portfolio_book", made<book_alone>, source, "strategy book", kBook, Form(Form::unit),
-        "The **portfolio aggregate book** — the mark-to-market view of the composite Portfolio. Only "
-        "meaningful inside a portfolio's `weights:` expression; reported as a build error if referenced "
-        "elsewhere."),
+        "The book of the whole portfolio. Only a portfolio's `weights:` can read it; elsewhere it is an error."),
     Tag("equity", made<equity_of>, source, "strategy book", kReal, {kOtherSeries.giving(Slot::none)},
-        "The marked-to-market equity of the book. Always `Some` (seeded at the book's `initial_equity`). See "
-        "equity."),
+        "The equity of the book, at the last prices. It has a value on every bar."),
     Tag("equity_peak", made<equity_peak_of>, source, "strategy book", kReal, {kOtherSeries.giving(Slot::none)},
-        "The running peak of the book's equity. Always `Some`. See equity_peak."),
+        "The highest equity of the book so far. It has a value on every bar."),
     Tag("drawdown", made<drawdown_of>, source, "strategy book", kReal, {kOtherSeries.giving(Slot::none)},
-        "The book's current drawdown as a non-positive fraction — `(equity - peak) / peak`, `0` at a fresh "
-        "peak. See drawdown."),
+        "The book's current drawdown as a fraction, `(equity - peak) / peak`: `0` at a new peak, and negative "
+        "below."),
     Tag("return_per_bar", made<return_per_bar_of>, source, "strategy book", kReal,
         {kOtherSeries.giving(Slot::none)},
-        "The just-completed bar's equity return — `(equity - prev_equity) / prev_equity`. `None` on the first "
-        "bar (`warm_up_bars() = 2`). See return_per_bar."),
+        "What the book has earned on the last bar, `(equity - prev_equity) / prev_equity`. `None` on the "
+        "first bar."),
     Tag("trade_pnl", made<trade_pnl_of>, source, "strategy book", kReal, {kOtherSeries.giving(Slot::none)},
-        "The realized P&L of the just-closed aggregate trade in reference-currency terms. `Some` only on the "
-        "bar whose fill closed the trade. See trade_pnl. On the portfolio aggregate book (`source: "
-        "!portfolio_book`) this is always `None` — the aggregate book is mark-driven and doesn't route "
-        "fills, so no \"portfolio trade\" is defined."),
+        "What the trade that has just closed has earned, in money. It has a value only on the bar whose fill "
+        "closed it, and never in `source: !portfolio_book`: a portfolio has no trades of its own."),
     Tag("trade_return", made<trade_return_of>, source, "strategy book", kReal,
         {kOtherSeries.giving(Slot::none)},
-        "The just-closed trade's return as a fraction of the equity at trade open. `Some` only on the close "
-        "bar. See trade_return. Also `None` on the portfolio aggregate book for the same reason as TradePnl."),
-    Tag("get", made<column>, source, "overlay side channel", kColumn,
-        {{"key", FieldType::str, Omitted::required,
-          "Overlay column name to read from each bar's side-channel data."},
-         kOtherSeries},
-        "Read one overlay column by name from each atom's side-channel data. The column's declared OverlayType "
-        "in the atom stream's schema picks the output type at build time: a `Real` column yields a "
-        "`Real`-output source (fits everywhere a numeric source does), a `Bool` column yields a "
-        "`Bool`-output source (fits in any signal position — `!get` reads as a signal directly), a `Str` "
-        "column yields a `Str`-output source (feeds into `!eq` / `!ne` on the signal side). Builds panic on "
-        "an unknown key or a type mismatch — a `Str` column in a Real-typed source position is caught "
-        "downstream at `AsReal::new` with the \"expected Real\" panic, the same failure mode as any other "
-        "type-clashed spec."),
+        "The return of the trade that has just closed, as a fraction of "
+        "the equity that it began with. It has a value only on the bar "
+        "whose fill closed it, and never in `source: !portfolio_book`."),
+    Tag("get", made<column>, source, "overlay columns", kColumn,
+        {{"key", FieldType::str, Omitted::required, "The name of the column."}, kOtherSeries},
+        "An overlay column of the bars, by its name. One of numbers goes wherever numbers do, one of booleans "
+        "is a signal, and one of texts is compared by `!eq` and `!ne`. A column that the bars lack is an "
+        "error, and so is one of another type than its place wants."),
 };
 
 }  // namespace

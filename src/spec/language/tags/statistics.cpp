@@ -71,11 +71,9 @@ constexpr Tag kTags[] = {
         {{"source", FieldType::node, Omitted::required,
           "The source signal this counts the bars since (required).", Slot::boolean}},
         "Bars elapsed since `source` (a **signal**) last read true — `0` on the firing bar. `None` until it "
-        "has fired at least once, which makes every threshold against it read false until then. See "
-        "BarsSince."),
+        "has fired at least once, which makes every threshold against it read false until then."),
     Tag("bars_since_high", made<make::bars_since_high>, indicator, "event timing", kReal, {kPeriod, kSeries},
-        "Bars elapsed since `source` last set a new `period`-bar high, in `[0, period - 1]`. See "
-        "BarsSinceHigh."),
+        "Bars elapsed since `source` last set a new `period`-bar high, in `[0, period - 1]`."),
     Tag("bars_since_low", made<make::bars_since_low>, indicator, "event timing", kReal, {kPeriod, kSeries},
         "Bars elapsed since `source` last set a new `period`-bar low."),
     Tag("correlation", made<make::correlation>, indicator, "rolling statistics", kReal,
@@ -120,7 +118,7 @@ constexpr Tag kTags[] = {
           "Differencing lag, in bars; defaults to `2`, the shortest horizon the ratio is defined over."},
          kSeries},
         "Lo-MacKinlay variance-ratio regime classifier (`> 1` trending, `< 1` mean-reverting) over the "
-        "source's first differences.")
+        "source's first differences. It reads a little above `1` on short windows, also of a random walk.")
         .weighing_its_fields(),
     Tag("cci", made<make::cci>, indicator, "oscillators", kReal,
         {{"period", FieldType::positive_uint, 20u, "Lookback window, in bars; defaults to `20`."}, kSeries},

@@ -48,8 +48,8 @@ constexpr Form kBare{
     Form::newtype,
     {{"source", FieldType::node, Omitted::required, {}, Slot::any}},
     "The bare spelling: the inner expression written directly as the tag's payload, with no `source:` key. "
-    "Equivalent to the keyed form. Reachable in YAML only when the inner needs no tag of its own (a bare "
-    "word like `close`), since YAML forbids two tags on one node — the JSON bridge form has no such limit."};
+    "Equivalent to the keyed form. Only for an inner without a tag of its own (a bare word like `close`), "
+    "since YAML forbids two tags on one node."};
 
 constexpr Tag kTags[] = {
     Tag("lag", made<make::lag>, operation, "lookback operators", kReal, {kBarsBack, kSeries},
@@ -79,47 +79,34 @@ constexpr Tag kTags[] = {
         "0.64"),
     Tag("latch", made<make::latch>, operation, "cross-timeframe composition", kChosen,
         {{"source", FieldType::node, Omitted::required,
-          "The source whose last `Some` output is held between ticks (required).", Slot::real}},
-        "Holds the most recent `Some` output of `source`, re-emitting it on ticks where `source` returns "
-        "`None`. Wrap the outermost recursive smoother of a resampled pipeline so per-base-tick consumers "
-        "see the finished higher-timeframe value between boundaries."),
+          "The source whose last value is held over the bars without one (required).", Slot::real}},
+        "Holds the last value of `source` over the bars on which it has none, such as those between the ends "
+        "of slower bars: `!latch { source: !resample { every: 4, inner: !ema { period: 20 } } }`."),
     Tag("resample", made<resample>, operation, "cross-timeframe composition", kBuiltBars,
         {{"every", FieldType::positive_uint, Omitted::required,
           "Number of base bars aggregated into each higher-timeframe bar."},
          {"inner", FieldType::node, Omitted::required, "Source run over each completed higher-timeframe bar.",
           Slot::any},
          kBars},
-        "Aggregates `every` base candles into one higher-timeframe candle and runs the `inner` source over it, "
-        "emitting `inner`'s output on each completed bucket and `None` in between. `inner` is any source "
-        "that reads a candle (`close`/`high`/`typical`, `!ema { period: N, source: close }`, `!add { lhs, "
-        "rhs }`, …); it advances only on emissions from the resample, so an `!ema` inside `!resample` "
-        "recurses over the HTF closes, not the base ones. **The resample's clock stays base-timeframe**: "
-        "it's fed one base candle per tick and reports at that same cadence; the emitted `Option<Real>` "
-        "marks whether the inner produced a value on a completed bucket. Wrap the whole downstream chain in "
-        "Latch so per-base-tick reads see the finished value between boundaries."),
+        "Builds one bar of every `every` incoming ones, and runs the `inner` source over the built bars: an "
+        "`!ema` inside goes over their closes alone. It has a value on the bar that completes one, and `None` "
+        "in between; `!latch` around it holds the last. It counts bars: where a day lacks some, the built "
+        "bars no longer end with the days. A second series of days does, beside that of hours: `!latch { "
+        "source: !sma { period: 20, source: !close { source: !pick { freq: 1d } } } }`."),
     Tag("volume_bars", made<volume_bars>, operation, "cross-timeframe composition", kBuiltBars,
         {{"threshold", FieldType::number, Omitted::required, "Traded quantity that fills one bar."},
          kOverBars,
          kBars},
-        "Aggregates base candles into one bar per `threshold` units of traded **quantity**, then runs `inner` "
-        "over each completed bar. Sibling of Resample in every respect except what closes a bar: volume "
-        "rather than elapsed bars. Emits on the tick that completes a bucket and `None` between, so a "
-        "recursive `inner` recurses over the sampled bars rather than the base ones; wrap the downstream "
-        "chain in Latch for per-base-tick reads. A bucket closes on the first candle that takes it *at or "
-        "past* the threshold and the overshoot is not carried, so precision is bounded by how fine the base "
-        "candles are.",
+        "The same as `!resample`, but a bar is complete once `threshold` units were traded in it. It closes "
+        "on the first incoming bar that reaches the threshold, and what is above that is not carried over.",
         "0.78"),
     Tag("dollar_bars", made<dollar_bars>, operation, "cross-timeframe composition", kBuiltBars,
         {{"threshold", FieldType::number, Omitted::required, "Traded notional that fills one bar."},
          kOverBars,
          kBars},
-        "Aggregates base candles into one bar per `threshold` units of traded **notional** (`typical x "
-        "volume`), then runs `inner` over each completed bar. Sibling of Resample in every respect except "
-        "what closes a bar: notional rather than elapsed bars. Emits on the tick that completes a bucket and "
-        "`None` between, so a recursive `inner` recurses over the sampled bars rather than the base ones; "
-        "wrap the downstream chain in Latch for per-base-tick reads. A bucket closes on the first candle that "
-        "takes it *at or past* the threshold and the overshoot is not carried, so precision is bounded by how "
-        "fine the base candles are.",
+        "The same as `!resample`, but a bar is complete once units for `threshold` in money were traded in it "
+        "(`typical * volume`). It closes on the first incoming bar that reaches the threshold, and what is "
+        "above that is not carried over.",
         "0.78"),
     Tag("unstable", made<unstable>, operation, "unstable pass-through", kPassedOn,
         {{"source", FieldType::node, Omitted::required,
