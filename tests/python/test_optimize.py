@@ -5,6 +5,7 @@ import re
 import signal
 import threading
 import time
+import warnings
 
 import pytest
 import torvex as t

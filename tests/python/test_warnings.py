@@ -566,7 +566,8 @@ def test_prices_in_which_statistics_see_nothing():
             (told,) = warned(call)
             assert "`zscore`" in told and "multiplied by a million" in told
             score.reset()
-    assert coin.run(PaperWallet(1000.0), priced(4e-7)).fills
+    with pytest.warns(UserWarning, match="`zscore`"):
+        assert coin.run(PaperWallet(1000.0), priced(4e-7)).fills
     assert warned(lambda: t.zscore(close() * 1e6, 20).feed(tiny)) == []
     assert warned(lambda: t.sma(close(), 20).feed(tiny)) == []
     assert warned(lambda: close().sign().feed(tiny)) == []
@@ -747,7 +748,7 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1)), '`frame["BTC"]`'),
-        (lambda: t.optimize("!buy_and_hold {root: !param S}", panel={"GOLD": bars()}, grid=[{}]), '`panel_axis="S"`'),
+        (lambda: t.optimize("!buy_and_hold {root: !param S}", panel={"GOLD": UNTIMED}, grid=[{}]), '`panel_axis="S"`'),
         (lambda: t.load_spec("{root: A, long: {enter: !not {source: !gt {lhs: close, rhs: 1}}}}"), "`!not !gt {lhs: …, rhs: …}`"),
         (lambda: close().feed(pandas.concat([FRAME, FRAME], axis=1)), "`frame.loc[:, ~frame.columns.duplicated()]`"),
         (lambda: close().feed(BOTH), '`frame.xs("GOLD")`'),
