@@ -1,6 +1,7 @@
 #include "evaluation/bar_doubts.h"
 
 #include "base/text.h"
+#include "wallet/opening.h"
 
 namespace torvex {
 namespace {
@@ -94,6 +95,23 @@ std::optional<Gap> find_gap(std::span<const Snapshot> bars, const SeriesSet* rea
         }
     }
     return std::nullopt;
+}
+
+std::optional<std::string> doubt_about_opens(std::span<const Snapshot> bars) {
+    for (std::size_t bar = 0; bar < bars.size(); ++bar) {
+        for (const auto& [symbol, stream, atom] : bars[bar].entries()) {
+            if (!atom.candle || spans(*atom.candle, atom.candle->open)) continue;
+            return doubt_about_open(*atom.candle, fill("bar {}{}", bar, symbol ? " of " + symbol->str() : ""));
+        }
+    }
+    return std::nullopt;
+}
+
+std::string doubt_about_open(const Candle& candle, std::string_view place) {
+    return fill(
+        "{} opens at {}, but trades from {} to {}: such an open counts as none, and orders that wait for it are refused. "
+        "Mend such bars, or drop them",
+        place, candle.open, candle.low, candle.high);
 }
 
 const char* find_gap(const Candle& candle) {

@@ -31,4 +31,8 @@ inline const char* gap_in(const Candle& candle) {
 // What is told of it. The place is "row 7".
 std::string doubt_about_gap(std::string_view price, std::string_view place);
 
+// A bar that opens outside of itself has no open for a run. Tells of the first.
+std::optional<std::string> doubt_about_opens(std::span<const Snapshot> bars);
+std::string doubt_about_open(const Candle& candle, std::string_view place);
+
 }  // namespace torvex

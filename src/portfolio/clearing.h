@@ -57,6 +57,7 @@ struct Clearing {
     std::vector<GuardedPart> resting;        // what the account was told to guard, with the orders that do so
     std::vector<ChildRejection> rejections;  // to be handed over
     std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
+    std::vector<double> least_cash;          // that it keeps as it gives
     std::vector<double> moved;               // to each child since a report has told of it
 
     // Whether this part of a run has had a bar. Before that an account tells of what a process has ordered that died before
@@ -65,6 +66,7 @@ struct Clearing {
     std::vector<double> opening_cash;
     SymbolBars symbol_bars;             // kept from bar to bar
     std::vector<Symbol> guarded;        // likewise
+    std::vector<Flow> cut_exits;        // of this bar's orders, which have filled in part
     std::vector<GuardedPart> parts;     // that a paper account was given on this bar
     SymbolTable<OwnersTarget> targets;  // likewise
 
@@ -135,7 +137,7 @@ struct Clearing {
             state("protective", &Clearing::triggers), state("resting", &Clearing::resting),
             state("crossed", &Clearing::crossed),     state("unclaimed", &Clearing::unclaimed),
             state("dues", &Clearing::dues),           state("told_to_hold", &Clearing::told_to_hold),
-            state("moved", &Clearing::moved)};
+            state("moved", &Clearing::moved),         state("least_cash", &Clearing::least_cash)};
     }
 };
 

@@ -155,6 +155,7 @@ Clearing::Clearing(std::vector<double> cash)
     : triggers(cash.size()),
       requests(cash.size()),
       dues(cash.size()),
+      least_cash(cash.size()),
       moved(cash.size()),
       opening_cash(std::move(cash)) {
     for (const double own : opening_cash) ledgers.push_back({own});

@@ -103,7 +103,7 @@ void Portfolio::trade(Wallet& account) {
         child->trade(ledger);
     }
     const bool is_due = has_gate_bar_ && holds(rebalance_);
-    if (is_due || forced_.is_set()) rebalance(is_due);
+    if (is_due || forced_.is_set()) rebalance(account, is_due);
     if (is_any_ruined_) close_ruined(account);
     deliver(clearing_.submit_orders(account), true);
     clearing_.submit_triggers(account);
@@ -150,26 +150,32 @@ std::vector<double> Portfolio::weights() const {
     return weights;
 }
 
-void Portfolio::rebalance(bool is_due) {
+void Portfolio::rebalance(const Wallet& account, bool is_due) {
     const std::vector<double> weights = this->weights();
     const double whole = std::accumulate(weights.begin(), weights.end(), 0.0);
     if (!(whole > 0.0 && std::isfinite(whole))) return;
     clearing_.dues = dues_of(clearing_.ledgers, clearing_.marks, weights);
-    move_capital();
     for (std::size_t row = 0; row < children_.size(); ++row) {
-        if (keeps_capital(row)) continue;
+        const Ledger& ledger = clearing_.ledgers[row];
+        const double due = clearing_.dues[row];
+        if (keeps_capital(row) || !(due < 0.0)) continue;
+        const Size size = Size::value_fraction(ledger.gross(clearing_.marks) / ledger.equity(clearing_.marks));
+        double most = std::numeric_limits<double>::infinity();  // times what it owns
         std::vector<Holding> held;
-        for (const auto& [symbol, units] : clearing_.ledgers[row].held()) {
-            const double price = clearing_.marks(symbol);
-            if (is_due || forced_.covers(symbol)) held.push_back({symbol, units, price});
+        for (const auto& [symbol, units] : ledger.held()) {
+            most = std::fmin(most, account.ceiling(symbol, size).multiple);
+            if (is_due || forced_.covers(symbol)) held.push_back({symbol, units, clearing_.marks(symbol)});
         }
-        for (const Units& most : scale_down_(held, -clearing_.dues[row])) clearing_.scale_down(row, most);
+        const Remains remains = remains_of(ledger, clearing_.marks, due, most);
+        clearing_.least_cash[row] = remains.cash;
+        for (const Units& most : scale_down_(held, remains.excess)) clearing_.scale_down(row, most);
     }
+    move_capital();
 }
 
-// As far as there is cash for it. The rest stays owed until the children have sold as much.
+// As far as there is money for it. The rest stays owed until the children have sold as much.
 void Portfolio::move_capital() {
-    const std::vector<double> moved = pay(clearing_.ledgers, clearing_.dues);
+    const std::vector<double> moved = pay(clearing_.ledgers, clearing_.dues, clearing_.least_cash);
     for (std::size_t row = 0; row < moved.size(); ++row) {
         if (moved[row] == 0.0) continue;
         for (std::vector<double>* sum : {&moved_, &clearing_.moved}) (*sum)[row] += moved[row];

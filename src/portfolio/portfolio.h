@@ -65,7 +65,7 @@ private:
     bool keeps_capital(std::size_t row) const;
     std::vector<double> weights() const;
     void close_ruined(Wallet& account);
-    void rebalance(bool is_due);
+    void rebalance(const Wallet& account, bool is_due);
     void move_capital();
     void deliver(const std::vector<FillShare>& orders, bool crossed);
     void deliver_rejections();

@@ -36,12 +36,20 @@ std::vector<double> dues_of(std::span<const Ledger> ledgers, const Marks& marks,
     return is_flat(lacking) ? std::vector<double>(dues.size()) : dues;
 }
 
-std::vector<double> pay(std::span<Ledger> ledgers, std::span<double> dues) {
+Remains remains_of(const Ledger& ledger, const Marks& marks, double due, double most) {
+    const double equity = ledger.equity(marks) + due, gross = ledger.gross(marks);
+    const double excess = gross - most * equity;
+    if (is_flat(gross) || !(excess > tolerance(gross))) return {ledger.cash + due, 0.0};
+    const double value = ledger.equity(marks) - ledger.cash;
+    return {equity - value * (1.0 - excess / gross), excess};
+}
+
+std::vector<double> pay(std::span<Ledger> ledgers, std::span<double> dues, std::span<const double> least_cash) {
     double lacking = 0.0, given = 0.0;
     for (const double due : dues) lacking += std::max(due, 0.0);
     if (is_flat(lacking)) return {};
     const auto gift = [&](std::size_t row) {
-        return std::clamp(-dues[row], 0.0, std::fmax(ledgers[row].cash, 0.0));
+        return std::clamp(-dues[row], 0.0, std::fmax(ledgers[row].cash - least_cash[row], 0.0));
     };
     for (std::size_t row = 0; row < dues.size(); ++row) given += gift(row);
     if (is_flat(given)) return {};

@@ -1,5 +1,5 @@
-// How the capital of a portfolio goes back to the weights of its children: in cash as far as that goes, and
-// then by making positions smaller.
+// How the capital of a portfolio goes back to the weights of its children: in cash, and on borrowed money, as far as that
+// goes, and then by making positions smaller.
 #pragma once
 
 #include <span>
@@ -18,8 +18,16 @@ std::vector<double> split(double money, std::span<const double> weights);
 std::vector<double> dues_of(std::span<const Ledger> ledgers, const Marks& marks,
                             std::span<const double> weights);
 
-// Moves cash between the ledgers until it or the dues are used up. Gives what moved, and nothing where none did.
-std::vector<double> pay(std::span<Ledger> ledgers, std::span<double> dues);
+// What is left to a child that has given what it is due to, where it may hold `most` times what it owns.
+struct Remains {
+    double cash;    // what it owes by then, where that is less than nothing
+    double excess;  // the value by which its positions are too large for it
+};
+Remains remains_of(const Ledger& ledger, const Marks& marks, double due, double most);
+
+// Moves cash between the ledgers until the dues are used up, or each has but the least cash that it is left with. Gives what
+// moved, and nothing where none did.
+std::vector<double> pay(std::span<Ledger> ledgers, std::span<double> dues, std::span<const double> least_cash);
 
 struct Holding {
     Symbol symbol;

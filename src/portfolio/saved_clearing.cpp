@@ -14,8 +14,9 @@ bool fits(const Clearing& state, std::size_t children) {
         return flow.symbol == symbol && std::ranges::all_of(flow.moves, is_child, &Flow::Move::row);
     };
     return state.ledgers.size() == children && state.triggers.size() == children &&
-           state.dues.size() == children && state.moved.size() == children &&
-           std::ranges::all_of(state.waiting, is_known) && std::ranges::all_of(state.crossed, is_known) &&
+           state.dues.size() == children && state.least_cash.size() == children &&
+           state.moved.size() == children && std::ranges::all_of(state.waiting, is_known) &&
+           std::ranges::all_of(state.crossed, is_known) &&
            std::ranges::all_of(state.resting, is_child, &GuardedPart::owner);
 }
 

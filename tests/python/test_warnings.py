@@ -92,6 +92,13 @@ def test_odd_bars(snapshots, text):
         assert text in told
 
 
+def test_bars_that_open_outside_of_themselves():
+    slip = FRAME.assign(open=FRAME.open.mask(numpy.arange(len(FRAME)) == 200, FRAME.open * 10))
+    for place, call in (("row 200", lambda: GOLD.run(PaperWallet(1000.0), slip)), ("bar 200 of GOLD", lambda: run(snapshots=bars(frame=slip)))):
+        (told,) = warned(call)
+        assert told.startswith(f"{place} opens at ") and "counts as none" in told
+
+
 def test_sound_bars_are_not_told_of():
     """Gaps, holidays, several symbols and several cadences are sound, and so is an index that is no date."""
     apart = [bar for pair in zip(bars(), bars(symbol="TIN")) for bar in pair]

@@ -4,6 +4,7 @@
 
 #include "python/src/classes/market.h"
 #include "python/src/feed/one_series.h"
+#include "wallet/opening.h"
 
 namespace torvex::python {
 namespace {
@@ -111,6 +112,25 @@ PyObject* checked_series(PyObject* data) {
 
 }  // namespace
 
+// Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
+std::optional<std::size_t> CandleColumns::find_row(auto is_odd) {
+    if (!open_ && !high_ && !low_) return std::nullopt;
+    const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
+    for (std::size_t at = 0; at < looked_at; at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) {
+            if (is_odd(rows[row])) return at + row;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<Gap> CandleColumns::find_gap() {
+    const auto row = find_row([](const Candle& bar) { return gap_in(bar) != nullptr; });
+    if (!row) return std::nullopt;
+    return Gap{*row, doubt_about_gap(gap_in(slice(*row, 1)[0]), fill("row {}", *row))};
+}
+
 CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     : dates_(dates_of(checked_frame(data))),
       close_(close_of(data)),
@@ -127,7 +147,10 @@ CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     }
     warn_of_columns(is_for_run);
     warn_each(dates_.doubts);
-    if (const std::optional<Gap> gap = is_for_run ? find_gap() : std::nullopt) warn(gap->doubt);
+    if (!is_for_run) return;
+    if (const std::optional<Gap> gap = find_gap()) warn(gap->doubt);
+    const auto has_slip = [](const Candle& bar) { return !spans(bar, bar.open); };
+    if (const auto row = find_row(has_slip)) warn(doubt_about_open(slice(*row, 1)[0], fill("row {}", *row)));
 }
 
 // A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
@@ -139,20 +162,6 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
     if (absent.size() != 1 || (!open_ && !is_for_run)) return;
     warn(fill("the frame has no column {}, though it has {}: what is known of open and close stands for that",
               absent.front(), joined(there, " and ")));
-}
-
-// Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
-std::optional<Gap> CandleColumns::find_gap() {
-    if (!open_ && !high_ && !low_) return std::nullopt;
-    const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
-    for (std::size_t at = 0; at < looked_at; at += kSlice) {
-        const Bars rows = slice(at, std::min(kSlice, size() - at));
-        for (std::size_t row = 0; row < rows.size(); ++row) {
-            const char* price = gap_in(rows[row]);
-            if (price) return Gap{at + row, doubt_about_gap(price, fill("row {}", at + row))};
-        }
-    }
-    return std::nullopt;
 }
 
 Bars CandleColumns::slice(std::size_t at, std::size_t count) {
@@ -208,7 +217,9 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
         }
     }
     warn_each(doubts_about(snapshots));
-    if (const std::optional<Gap> gap = is_for_run ? find_gap(snapshots) : std::nullopt) warn(gap->doubt);
+    if (!is_for_run) return snapshots;
+    if (const std::optional<Gap> gap = find_gap(snapshots)) warn(gap->doubt);
+    if (const std::optional<std::string> doubt = doubt_about_opens(snapshots)) warn(*doubt);
     return snapshots;
 }
 

@@ -37,6 +37,7 @@ public:
     Bars slice(std::size_t at, std::size_t count);
 
 private:
+    std::optional<std::size_t> find_row(auto is_odd);
     void warn_of_columns(bool is_for_run) const;
 
     RowDates dates_;

@@ -241,6 +241,26 @@ TEST(Portfolio, BringsTheCapitalOfChildrenThatResizeToTheWeights) {
     EXPECT_EQ(last(report.attribution->moved), (std::vector{500.0, -500.0}));
 }
 
+// A child that owes money itself borrows what it gives, as far as it may, and sells once what it then can't hold.
+TEST(Portfolio, BringsBorrowedCapitalToTheWeights) {
+    std::vector<Snapshot> bars;
+    for (int bar = 0; bar < 20; ++bar) bars.push_back(quotes({{btc, bar < 3 ? 100.0 : 120.0}, {eth, 50}}));
+    const auto told_of = [&](const char* resize) {
+        const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .resize = resize},
+                                                  {.name = "b", .enter_long = "10", .symbol = eth}},
+                                                 {.rebalance = signal("00000100010001")});
+        PaperWallet account = wallet_with(2000, {.leverage = 2});
+        const std::unique_ptr<Strategy> clone = portfolio.clone();
+        const RunReport report = run(*clone, bars, account);
+        EXPECT_EQ(report.attribution->equity_of(0, 19), 1200);
+        EXPECT_EQ(report.attribution->equity_of(1, 19), 1200);
+        return told(*report.attribution);
+    };
+    const std::string held = "1: a buys 20 BTC at 100; 1: b buys 40 ETH at 50";
+    EXPECT_EQ(told_of("0"), held);
+    EXPECT_EQ(told_of("1"), held + "; 3: a buys 3.333333 BTC at 120; 6: a sells 3.333333 BTC at 120");
+}
+
 // Though the shares leave a rounding of what it is due.
 TEST(Portfolio, LetsAChildInvestWhatARebalanceGivesIt) {
     const Portfolio portfolio = portfolio_of(

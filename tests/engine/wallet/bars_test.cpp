@@ -39,6 +39,18 @@ TEST(MarketOrders, WaitForTheNextBarOfTheirSymbol) {
     EXPECT_EQ(told(wallet.update(btc, bar(80, 120, 70, 100))), "buy 6.25 BTC at 80, market 0");
 }
 
+// A digit has slipped in the open of what is held.
+TEST(MarketOrders, AreSizedByNoOpenOutsideOfItsBar) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 5, 100);
+    wallet.update(eth, flat(50));
+    wallet.set(eth, Side::buy, Size::value_fraction(0.25));
+    wallet.set_stop(btc, 95, Size::position_fraction(1));
+    EXPECT_EQ(told(advance(wallet, {{btc, bar(1000, 101, 99, 100)}, {eth, flat(50)}})),
+              "buy 5 ETH at 50, market 1");
+    EXPECT_EQ(told(wallet.update(btc, bar(10, 101, 94, 96))), "sell 5 BTC at 95, stop 2");
+}
+
 TEST(SharesOfTheAccount, ShrinkToWhatItCanCarry) {
     const PaperSettings borrowing{.leverage = 3, .max_gross = 2};
     const Size all = Size::value_fraction(1), twice = Size::value_fraction(2), cash = Size::funds_fraction(1),
