@@ -125,12 +125,16 @@ private:
         for (const Fill& fill : fills) strategy_.on_fill(fill);
         report(fills);
     }
+    // Where the orders of owners all but cancel out, there is an answer and no trade.
     void report(const std::vector<Fill>& fills) {
-        for (const Fill& fill : fills) report_.fills.emplace_back(bar_number(), fill);
+        for (const Fill& fill : fills) {
+            if (fill.units > 0.0) report_.fills.emplace_back(bar_number(), fill);
+        }
     }
-    void take_rejections() {
+    // An account on which the run only watches refuses whatever it is asked for. That is for the strategy alone.
+    void take_rejections(bool are_told = true) {
         const auto tell = [&](Rejection& rejection) {
-            report_.rejections.push_back({bar_number(), std::move(rejection)});
+            if (are_told) report_.rejections.push_back({bar_number(), std::move(rejection)});
         };
         for (Rejection& rejection : account_.take_rejections()) {
             strategy_.on_reject(rejection);
@@ -154,7 +158,7 @@ private:
     void let_trade(bool is_last) {
         if (!strategy_.is_ready() || !(options_.trades || (outbox_ && outbox_->has_to_leave()))) return;
         trade(is_last);
-        take_rejections();
+        take_rejections(options_.trades);
     }
     // On a bar that has passed, and is over once the strategy has traded.
     void let_trade_on_last() {

@@ -19,9 +19,10 @@ struct Closes {
         if (close > highest) highest = close;
         if (!std::isnan(close)) last = close;
     }
-    bool are_tiny() const { return 0.0 < highest && highest < 1e-4; }
 };
-extern const char* const kTinyPrices;  // what is wrong with them
+// Some statistics take a variance near zero for none. Whether they did so on a good part of the bars.
+inline bool sees_little(std::uint64_t taken_for_equal, std::size_t bars) { return 4 * taken_for_equal > bars; }
+extern const char* const kTinyMoves;
 extern const char* const kNoVolume;
 Closes closes_of(std::span<const double> closes);
 Closes closes_of(std::span<const Snapshot> bars);  // of all symbols
@@ -38,7 +39,7 @@ struct SpreadLevel {
 struct KnownRules {
     Readiness readiness{};                              // of the slowest
     bool were_doubted = false, has_odd_levels = false;  // of which the caller was warned then
-    bool read_volume = false, ignore_tiny = false;
+    bool read_volume = false;
     std::vector<SpreadLevel> of_spreads{};
 };
 KnownRules known_rules(const BegunRun& run, const Doubts& told);
@@ -48,6 +49,7 @@ struct EndedRun {
     KnownRules rules;
     Closes closes;
     std::span<const Snapshot> bars;  // none where they were a frame's
+    std::uint64_t taken_for_equal;   // in its statistics
 };
 
 Doubts doubts_about(const EndedRun& run);

@@ -98,7 +98,8 @@ std::optional<Fill> tell(OrderFlow& flow, LiveOrder& order) {
         fill.units = units_to_tell(flow, order, part);
         fill.requested_units = std::fmax(fill.requested_units, fill.units);
     }
-    if (fill.units > 0.0) return fill;
+    const bool is_empty = order.units == 0.0;  // and never went out
+    if (fill.units > 0.0 || is_empty) return fill;
     const bool has_failed = order.is_over && !(order.rests() && order.is_known);
     if (has_failed) flow.log.add(Rejection{order.id, order.symbol, WalletError::venue_failure, order.kind});
     return std::nullopt;
@@ -165,14 +166,12 @@ void drop_what_is_gone(OrderFlow& flow, bool has_nothing) {
     }
 }
 
-// What an exit or a stop has traded only in part, because the market had no more for it.
-SymbolTable<Wish> unfinished_exits(const OrderFlow& flow, bool are_stops_meant) {
+SymbolTable<Wish> unfinished_exits(const OrderFlow& flow) {
     SymbolTable<Wish> unfinished;
     if (!flow.state.run) return unfinished;
     for (const LiveOrder& order : flow.state.orders) {
-        const bool is_exit = order.kind != OrderKind::limit && order.kind != OrderKind::liquidation;
-        if (!is_exit || !flow.is_own(order) || !order.is_over || !order.is_known) continue;
-        if (order.rests() && !are_stops_meant) continue;
+        if (order.kind != OrderKind::market || !flow.is_own(order) || !order.is_over || !order.is_known)
+            continue;
         unfinished.erase(order.symbol);  // the last order counts
         const double held = flow.own(order.symbol);
         const double rest = std::fmin(order.units - order.traded.units, toward(order.side, -held));
@@ -188,9 +187,8 @@ SymbolTable<Wish> unfinished_exits(const OrderFlow& flow, bool are_stops_meant) 
 std::vector<Fill> tell_fills(OrderFlow& flow) {
     std::vector<Fill> told;
     if (!flow.state.run && flow.venue().is_interrupted()) return told;  // nobody will see what this call gives
-    // What the market has no more for now is sold by a later call, which no longer knows the order.
-    for (const auto& [symbol, wish] : unfinished_exits(flow, false)) {
-        if (!flow.state.wishes.find(symbol)) flow.state.wishes[symbol] = wish;
+    for (const auto& [symbol, rest] : unfinished_exits(flow)) {
+        flow.log.add(Rejection{rest.id, symbol, WalletError::venue_failure, OrderKind::market});
     }
     join_exits(flow);
     // A stop is for what a market order has left, and so it is told after that.

@@ -14,8 +14,8 @@ void add_others_fills(OrderFlow& flow);
 // Tells the run of what it owned and the account lacks: all of it, where the account `has_nothing` of the run.
 void drop_what_is_gone(OrderFlow& flow, bool has_nothing);
 
-// What exits have left, and stops where they are meant, because the market had no more for them.
-SymbolTable<Wish> unfinished_exits(const OrderFlow& flow, bool are_stops_meant);
+// What exits have left that nobody was told of, because the market had no more for them.
+SymbolTable<Wish> unfinished_exits(const OrderFlow& flow);
 
 // What nobody was told of yet.
 std::vector<Fill> tell_fills(OrderFlow& flow);

@@ -16,7 +16,7 @@ Submission LiveWallet::set_take_profit(const Symbol& symbol, double trigger, Siz
 
 Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size) {
     const OrderId id = state().next_id.take();
-    if (wishes_.is_asked_for_exits()) return id;
+    if (wishes_.is_refused()) return id;
     if (!(trigger > 0.0) || !std::isfinite(trigger)) {
         return fail(id, symbol, kind,
                     decode_error(fill("protective trigger must be positive, got {}", trigger)).error());
@@ -49,7 +49,7 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
 
 // A run that closes a position takes back its stops as well. But they have to stay for what could not be closed.
 Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
-    if (wishes_.is_asked_for_exits()) return {};
+    if (wishes_.is_refused()) return {};
     if (Wish* wish = state().wishes.find(symbol)) {
         wish->ends_guards = state().next_id.take();
         return std::unexpected(WalletError::venue_failure);
@@ -98,18 +98,18 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
         }
         now.push_back(std::move(owned));
     }
-    if (wishes_.is_asked_for_exits()) return;
+    if (wishes_.is_refused()) return;
     std::set<Symbol> symbols;
     for (OwnedPart part : before) {
         symbols.insert(part.symbol);
-        if (part.guards.is_empty() || !state().wishes.find(part.symbol) || find(now, part) != now.end())
-            continue;
+        if (part.guards.is_empty() || find(now, part) != now.end()) continue;
         part.is_leaving = true;
         now.push_back(std::move(part));
     }
     for (const OwnedPart& part : now) symbols.insert(part.symbol);
     for (const auto& [symbol, guards] : std::exchange(state().guards, {})) symbols.insert(symbol);
     own = std::move(now);
+    drop_left_parts();
     for (const Symbol& symbol : symbols) {
         if (wishes_.is_held_back(symbol) || keep_guarded(*flow_, symbol)) continue;
         for (const GuardedPart& part : parts) {
@@ -120,11 +120,18 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
     }
 }
 
-// Those whose owners have left since.
+// Those whose owners have left since: the others hold all that there is.
 void LiveWallet::drop_left_parts() {
     if (!state().run) return;
-    std::erase_if(state().run->parts,
-                  [&](const OwnedPart& part) { return part.is_leaving && !state().wishes.find(part.symbol); });
+    const std::vector<OwnedPart> all = state().run->parts;
+    std::erase_if(state().run->parts, [&](const OwnedPart& leaving) {
+        if (!leaving.is_leaving) return false;
+        double left = flow_->own(leaving.symbol);
+        for (const OwnedPart& part : all) {
+            if (part.symbol == leaving.symbol && !part.is_leaving) left -= part.units;
+        }
+        return left * leaving.units <= 0.0 || !flow_->is_sellable(leaving.symbol, left);
+    });
 }
 
 // Who waits for an order comes last among the parts, and has what it came to: more or less than was asked for.

@@ -97,11 +97,12 @@ private:
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
 
     // --- one order for a position ---
-    Answer<void> trade(const Claim& claim, std::optional<OrderId> ends_guards);
+    Answer<void> trade(const Claim& claim, const Wish& wish);
     bool make_way(const Claim& claim, const InstrumentGrid& grid);
     Answer<double> units_to_trade(const Claim& claim, double held) const;
     Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
-    bool tell_of_remainder(const Claim& claim, double held);
+    Answer<void> leave_unsent(const Claim& claim, const Wish& wish, double held, double units);
+    void add_empty_order(const Claim& claim, double asked);
     void end_guards(const Claim& claim, double held_before, std::optional<OrderId> last_to_end);
 
     // --- guards ---

@@ -66,10 +66,7 @@ Submission LiveWallet::ask(const Symbol& symbol, Side side, Size size) {
                     .is_gathered = gathering.has_value()};
     if (!std::isfinite(size.number))
         return refuse(wish.id, symbol, OrderKind::market, WalletError::non_finite_quantity);
-    if (wishes_.is_asked_for_exits()) {
-        wishes_.note_exit(symbol, wish);
-        return wish.id;
-    }
+    if (wishes_.is_refused()) return refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
     state().wishes.erase(symbol);
     if (wishes_.is_settled_next(symbol)) return wish.id;
     if (gathering && !wish.is_fitted && size.number != 0.0 && is_flat(flow_->own(symbol))) {
@@ -149,7 +146,7 @@ Submission LiveWallet::send(const SymbolTable<Wish>& wishes) {
 }
 
 Submission LiveWallet::carry_out(const Claim& claim, const Wish& wish) {
-    const Answer<void> sent = trade(claim, wish.ends_guards);
+    const Answer<void> sent = trade(claim, wish);
     if (!sent) return give_up(claim.symbol, wish, sent.error());
     const auto order = std::ranges::find(state().orders, claim.id, &LiveOrder::id);
     const bool may_be_lost = order != state().orders.end() && !order->is_known;
@@ -167,7 +164,7 @@ Submission LiveWallet::give_up(const Symbol& symbol, const Wish& wish, const Liv
 
 // --- one order --------------------------------------------------------------------------------------------
 
-Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_guards) {
+Answer<void> LiveWallet::trade(const Claim& claim, const Wish& wish) {
     const Symbol& symbol = claim.symbol;
     wishes_.set_target(symbol, claim.target);
     const Answer<InstrumentGrid> grid = prepare(symbol);
@@ -188,13 +185,10 @@ Answer<void> LiveWallet::trade(const Claim& claim, std::optional<OrderId> ends_g
                                .reduces = only_shrinks(held, claim.target) && !traits_.is_spot,
                                .is_of_run = state().run.has_value(),
                                .id = claim.id});
-        if (placed) end_guards(claim, held, ends_guards);
+        if (placed) end_guards(claim, held, wish.ends_guards);
     } else {
-        // There can be a part of a lot too much or too little. Whoever wants to be out of it is told that he is.
-        const bool is_refused =
-            !tell_of_remainder(claim, held) && !is_flat(claim.asked - held) && (units > 0.0 || is_flat(held));
-        if (state().run && is_refused) placed = below_least(symbol);
-        end_guards(claim, held, ends_guards);
+        placed = leave_unsent(claim, wish, held, units);
+        end_guards(claim, held, wish.ends_guards);
     }
     keep_guarded(*flow_, symbol);
     return placed;
@@ -258,18 +252,28 @@ Answer<void> LiveWallet::check_conflicts(const Symbol& symbol, double held, doub
     return {};
 }
 
-// Of a position that a run wants to be out of, and that is too little for an order: an empty one stands for it.
-bool LiveWallet::tell_of_remainder(const Claim& claim, double held) {
-    const bool is_told =
-        state().run && is_flat(claim.target) && !is_flat(held) && !is_flat(position(claim.symbol).units);
-    if (!is_told) return false;
+// What is too little for an order. Whoever waits for one has to be answered all the same.
+Answer<void> LiveWallet::leave_unsent(const Claim& claim, const Wish& wish, double held, double units) {
+    if (!state().run) return {};
+    const bool is_exit = is_flat(claim.target) && !is_flat(held) && !is_flat(position(claim.symbol).units);
+    if (is_exit || wish.is_fitted) {
+        // A run is out then. Where the children of a portfolio all but cancel out, those who stay hold a little more or less.
+        add_empty_order(claim, only_shrinks(held, claim.target) ? 0.0 : std::fabs(claim.target - held));
+        return {};
+    }
+    // Else there is a part of a lot too much or too little.
+    const bool is_refused = !is_flat(claim.asked - held) && (units > 0.0 || is_flat(held));
+    return is_refused ? below_least(claim.symbol) : Answer<void>();
+}
+
+void LiveWallet::add_empty_order(const Claim& claim, double asked) {
     state().orders.push_back({.symbol = claim.symbol,
-                              .side = held > 0.0 ? Side::sell : Side::buy,
+                              .side = claim.target < claim.held ? Side::sell : Side::buy,
+                              .asked = asked,
                               .is_of_run = true,
                               .id = claim.id,
                               .is_known = true,
                               .is_over = true});
-    return true;
 }
 
 // Earlier guards were for a position that is gone, or that is not to be guarded any more.

@@ -81,6 +81,7 @@ private:
     double own_of(const std::string& asset) const;
     Answer<VenueAccount> fetch_account();
     Answer<void> recover();
+    void recover_holdings();
     void recover_guards(LiveOrder& order);
     Answer<std::vector<VenueFill>> fetch_unseen_fills();
     bool take_fills(std::vector<VenueFill> fills);

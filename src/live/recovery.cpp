@@ -123,11 +123,22 @@ void OrderFlow::recover_guards(LiveOrder& order) {
     if (order.take_profit) recover(OrderKind::take_profit, *order.take_profit, order.take_profit_id);
 }
 
+// An older state does not say what was held. What runs own was there at least.
+void OrderFlow::recover_holdings() {
+    for (const auto& [symbol, mark] : state.marks) {
+        const std::string asset = venue_->asset_of(symbol);
+        if (state.run) state.held.by_asset[asset] = own_of(asset);
+    }
+    for (const OwnedPart& left : state.left) state.held.by_asset[venue_->asset_of(left.symbol)] += left.units;
+}
+
 Answer<void> OrderFlow::recover() {
     if (!recovery_) return {};
     if (const std::int64_t left = recovery_->not_before - venue_->now(); left > 0) {
         venue_->wait(std::chrono::milliseconds(left));
     }
+    for (const auto& [symbol, mark] : state.marks) venue_->call_it(symbol);
+    if (state.held.by_asset.empty()) recover_holdings();
     Answer<std::vector<LiveOrder>> found =
         venue_->find_orders(recovery_->mark, std::max<std::int64_t>(recovery_->since - kClockError, 0));
     if (!found) return std::unexpected(found.error());

@@ -15,14 +15,6 @@ bool Wishes::only_shrinks(const Symbol& symbol, const Wish& wish) const {
            torvex::only_shrinks(flow_->own(symbol), toward(wish.side, std::fabs(wish.size.number)));
 }
 
-void Wishes::note_exit(const Symbol& symbol, Wish wish) {
-    const double held = flow_->own(symbol);
-    if (toward(wish.side, held) < 0.0) wish.size = Size::units(0.0);
-    if (is_flat(held) || !only_shrinks(symbol, wish)) return;
-    wish.held = held;
-    table()[symbol] = wish;
-}
-
 void Wishes::keep(const Symbol& symbol, Wish wish, bool is_sent) {
     wish.held = flow_->own(symbol);
     wish.is_sent = is_sent;
@@ -45,7 +37,7 @@ bool Wishes::has(OrderId id) const {
 // Those that are to make a position larger wait until the strategy has spoken: it may not want in any more, or has asked for
 // something else since. And a stop that has traded since has answered all wishes but those to be out.
 SymbolTable<Wish> Wishes::take_due(bool has_spoken) {
-    SymbolTable<Wish> due = unfinished_exits(*flow_, true);
+    SymbolTable<Wish> due = unfinished_exits(*flow_);
     for (auto& [symbol, wish] : std::exchange(table(), {})) {
         if (!wish.held) {
             due[symbol] = wish;

@@ -24,13 +24,11 @@ public:
         return is_settled_next(symbol) || (gathering_ && table().find(symbol));
     }
 
-    // --- a run that only takes bars in ---
+    // A run that only takes bars in. What its strategy asks for then is refused, so that it asks again for what it would have
+    // left.
     void set_watching(bool is_watching) { is_watching_ = is_watching; }
     bool is_watching() const { return is_watching_; }
-    // Whether its strategy is asked what it wants to be out of.
-    bool is_asked_for_exits() const { return gathering_ && is_watching_; }
-    // Of what it asks for then: what it would have left. The next call that trades does.
-    void note_exit(const Symbol& symbol, Wish wish);
+    bool is_refused() const { return gathering_ && is_watching_; }
 
     // --- until they are carried out ---
     void keep(const Symbol& symbol, Wish wish, bool is_sent);

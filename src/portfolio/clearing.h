@@ -66,6 +66,7 @@ struct Clearing {
     std::vector<double> opening_cash;
     SymbolBars symbol_bars;             // kept from bar to bar
     std::vector<Symbol> guarded;        // likewise
+    std::vector<Flow> cut_exits;        // of this bar's orders, which have filled in part
     std::vector<GuardedPart> parts;     // that a paper account was given on this bar
     SymbolTable<OwnersTarget> targets;  // likewise
 

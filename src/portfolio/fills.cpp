@@ -91,6 +91,16 @@ void tell_who_got_nothing(Clearing& clearing, const Flow& flow, const Moves& par
     }
 }
 
+// Those who wanted to be out by an order.
+Moves leavers(const Clearing& clearing, const Flow& flow) {
+    Moves leavers = flow.moves;
+    std::erase_if(leavers, [&](const Flow::Move& move) {
+        const double held = clearing.ledgers[move.row].position(flow.symbol);
+        return is_flat(held) || !is_flat(held + move.delta, held);
+    });
+    return leavers;
+}
+
 // What the children can trade with each other: as much as the side with the smaller demand wants.
 Moves exchanged(const Flow& flow) {
     const double bought = sum(flow.moves, traded_on(Side::buy)), sold = sum(flow.moves, traded_on(Side::sell));
@@ -281,6 +291,7 @@ const Flow* Clearing::standing(const Symbol& symbol) const {
 
 std::vector<FillShare> Clearing::update(const Snapshot& bar) {
     has_begun = true;
+    cut_exits.clear();
     std::vector<FillShare> given;
     for (auto& [symbol, flow] : std::exchange(crossed, {})) {
         const Candle* candle = bar.bar_of(symbol);
@@ -392,15 +403,18 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     } else if (fill.kind == OrderKind::stop || fill.kind == OrderKind::take_profit) {
         parts = close_one(*this, fill);
         if (parts.empty()) parts = reached_by(*this, fill);
+    } else if (is_flat(position(symbol) + fill.signed_units(), fill.units)) {
+        parts = close_all(*this, fill);
     } else if (!has_begun && fill.kind == OrderKind::market) {
         parts = close_one(*this, fill);
         if (parts.empty())
             parts.push_back({kNobody, fill.signed_units(), {}});  // until somebody asks for it again
-    } else if (is_flat(position(symbol) + fill.signed_units())) {
-        parts = close_all(*this, fill);
     }
     share_rest(*this, fill, parts);
-    if (flow && fill.units < fill.requested_units) tell_who_got_nothing(*this, *flow, parts);
+    if (flow && fill.units < fill.requested_units) {
+        tell_who_got_nothing(*this, *flow, parts);
+        cut_exits.push_back({symbol, leavers(*this, *flow), 0.0, flow->order});
+    }
     return give(*this, parts, fill);
 }
 
@@ -410,6 +424,9 @@ bool Clearing::on_reject(const Rejection& rejection) {
         turn_down(*flow, error);
     } else if (const GuardedPart* part = part_of(resting, id)) {
         rejections.push_back({part->owner, rejection});
+    } else if (const auto cut = std::ranges::find(cut_exits, std::optional(id), &Flow::order);
+               cut != cut_exits.end()) {
+        for (const Flow::Move& move : cut->moves) reject(move.row, move.id, symbol, error);
     } else {
         return false;
     }

@@ -91,8 +91,9 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
         account.cancel_protective(*symbol);
         return position.end();
     }
+    if (position.is_on(*side)) return position.is_left_over.reset();
     const MaybeReal size = member->sizing.value();
-    if (!size || position.is_on(*side)) return;
+    if (!size) return;
     account.set(*symbol, *side, Size::value_fraction(*size * scale));
     account.cancel_protective(*symbol);
     // What is turned round is guarded from its new entry on, which the levels may read.
@@ -120,6 +121,11 @@ void Basket::trade(Wallet& account) {
     choose(account);
     members_.each([&](const Symbol& symbol, const ScoredSymbol& member) {
         if (!(member.has_symbol || member.has_bar) || member.position->is_ending) return;
+        if (member.position->is_left_over) {
+            account.close(symbol);
+            account.cancel_protective(symbol);
+            return member.position->end();
+        }
         for (const Side side : kSides) {
             if (member.position->is_on(side)) protect(account, symbol, member.on(side));
         }

@@ -40,6 +40,9 @@ public:
         if (Member* member = members_.find(fill.symbol)) member->position->apply(fill);
         this->book_->apply(fill);
     }
+    void on_reject(const Rejection& rejection) override {
+        if (Member* member = members_.find(rejection.symbol)) member->position->on_reject(rejection);
+    }
     bool trades(const Symbol& symbol) const override { return members_.find(symbol); }
     SeriesSet traded() const { return members_.traded(); }
 

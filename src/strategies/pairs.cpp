@@ -92,12 +92,18 @@ void Pairs::trade(Wallet& account) {
         return left_position_->is_on(spread) && right_position_->is_on(other(spread));
     };
     for (const Side spread : kSides) {
-        if (!say(on(spread).enter) || is_held(spread)) continue;
+        if (!say(on(spread).enter)) continue;
+        if (is_held(spread)) {
+            left_position_->is_left_over.reset();
+            right_position_->is_left_over.reset();
+            continue;
+        }
         hold(account, spread, *size, false);
         return end_positions();
     }
     if (left_position_->is_ending || right_position_->is_ending) return;
-    if (lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size)) {
+    const bool is_half = lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size);
+    if (is_half || left_position_->is_left_over || right_position_->is_left_over) {
         account.close(left_);
         account.close(right_);
         return end_positions();
@@ -118,7 +124,9 @@ std::size_t Pairs::quiet_bars() const {
 
 // A paper account refuses only what its owner can't carry, and trades the other leg all the same.
 void Pairs::on_reject(const Rejection& rejection) {
-    if (rejection.error == WalletError::venue_failure && trades(rejection.symbol)) lacks_leg_ = true;
+    if (rejection.error != WalletError::venue_failure || !trades(rejection.symbol)) return;
+    lacks_leg_ = true;
+    (rejection.symbol == left_ ? left_position_ : right_position_)->on_reject(rejection);
 }
 
 void Pairs::on_fill(const Fill& fill) {

@@ -14,6 +14,9 @@ struct Position {
     // What waits for the next bar of the symbol: an order that closes it or turns it round, that of a basket which opens
     // it, and a new size.
     std::optional<bool> is_ending{}, is_opening{}, is_due{};
+    // Whether it should be gone already: a venue has refused to close it, or had only a part of the market for it. It is
+    // closed anew on each bar until it is gone, or the rules want in again.
+    std::optional<bool> is_left_over{};
     std::optional<double> most{};  // that was held: see after_fill
 
     bool is_read = true;  // by anybody, who wants to know the extremes
@@ -23,9 +26,15 @@ struct Position {
     bool is_on(Side side) const { return side == Side::buy ? is_long() : is_short(); }
 
     void apply(const Fill& fill);
+    void on_reject(const Rejection& rejection) {
+        const bool is_of_venue = rejection.error == WalletError::venue_failure;
+        if (is_ending && is_of_venue && rejection.kind == OrderKind::market) is_left_over = true;
+    }
     void update(const Candle& bar);
     void pass(std::span<const Candle> bars);  // one after another
     void clear() { *this = {.is_read = is_read}; }
+
+    bool is_to_close() const { return is_left_over && !is_ending; }
 
     // Until its order has met a bar, a position is neither resized nor guarded anew: bars that lack the symbol
     // would replace the order, or set a stop for what it ends.
@@ -45,6 +54,7 @@ struct Position {
                           added("is_ending", &Position::is_ending),
                           added("is_opening", &Position::is_opening),
                           added("is_due", &Position::is_due),
+                          added("is_left_over", &Position::is_left_over),
                           added("most", &Position::most)};
     }
 };

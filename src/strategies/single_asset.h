@@ -34,6 +34,9 @@ public:
     bool pass_guarded(const BarsAhead& quiet, Wallet& account, std::vector<double>& worth) override;
     bool trades(const Symbol& symbol) const override { return symbol == symbol_; }
     void on_fill(const Fill& fill) override;
+    void on_reject(const Rejection& rejection) override {
+        if (rejection.symbol == symbol_) position_->on_reject(rejection);
+    }
     const SeriesSet& traded() const { return series; }
     const Symbol& symbol() const { return symbol_; }
 

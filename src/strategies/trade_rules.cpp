@@ -25,7 +25,7 @@ bool TradeRules::guard(const Position& position) const {
 }
 
 std::size_t TradeRules::quiet_bars(const Position& position) const {
-    std::size_t quiet = has_bar && !position.is_due ? kSlice : 0;
+    std::size_t quiet = has_bar && !position.is_due && !position.is_left_over ? kSlice : 0;
     for (const Side side : kSides) {
         quiet = (position.is_on(side) ? on(side).exit : on(side).enter).quiet_bars(quiet);
     }
@@ -42,7 +42,11 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     };
 
     for (const Side side : kSides) {
-        if (position.is_on(side) || !say(on(side).enter)) continue;
+        if ((position.is_on(side) && !position.is_left_over) || !say(on(side).enter)) continue;
+        if (position.is_on(side)) {  // who wants in again just stays
+            position.is_left_over.reset();
+            break;
+        }
         set(side);
         return end_position();
     }
@@ -51,7 +55,7 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
             if (say(on(side).exit)) account.stay_out(symbol, side);
             continue;
         }
-        if (say(on(side).exit)) {
+        if (say(on(side).exit) || position.is_to_close()) {
             account.close(symbol);
             return end_position();
         }

@@ -4,7 +4,9 @@
 #include <mutex>
 #include <unordered_set>
 
+#include "evaluation/outcome_doubts.h"
 #include "evaluation/run_doubts.h"
+#include "indicators/windows/least_variance.h"
 #include "strategies/rule_facts.h"
 
 namespace torvex {
@@ -46,6 +48,18 @@ SearchStatus each_value(const Trials& trials,
         pairs.size(), [&](std::size_t i) { return pairs[i]; }, begin, stop);
 }
 
+// Whether the statistics of the rules see little in these prices. A run of the first point tells.
+bool see_little(const Trials& trials, const std::atomic<bool>& stop) {
+    const Market& market = trials.members.front().market;
+    const auto strategy = trials.begin({0, 0}, opening_of(market));
+    bool may_overlook = false;
+    if (strategy)
+        each_rule(**strategy, [&](const RuleFacts& rule) { may_overlook |= rule.shape.ignores_tiny; });
+    const std::uint64_t taken_before = taken_for_equal;
+    return may_overlook && trials.run({0, 0}, stop) &&
+           sees_little(taken_for_equal - taken_before, market.bars().size());
+}
+
 }  // namespace
 
 SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>& stop) {
@@ -80,7 +94,10 @@ SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>&
     };
     const SearchStatus status = each_value(trials, note, stop);
     if (!status) return std::unexpected(status.error());
-    return std::ranges::max_element(all, {}, [](const auto& told) { return told.second.size(); })->second;
+    Doubts most =
+        std::ranges::max_element(all, {}, [](const auto& told) { return told.second.size(); })->second;
+    if (see_little(trials, stop)) most.push_back(kTinyMoves);
+    return most;
 }
 
 SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {

@@ -13,6 +13,7 @@ using Sense = LiveError::Sense;
 
 constexpr int kAttempts = 4;
 constexpr std::int64_t kPatience = 15'000;  // after which there is no other attempt, in milliseconds
+constexpr std::int64_t kCrowd = 60'000;     // the same where others keep the venue busy
 constexpr std::int64_t kSilence = 500;      // after which an interrupted program no longer waits
 constexpr std::chrono::milliseconds kFirstPause{500};
 
@@ -83,15 +84,23 @@ Answer<Json> VenueBackend::send(http::Request request) {
 Answer<Json> VenueBackend::ask(const std::function<http::Request()>& sign) {
     auto pause = kFirstPause;
     const std::int64_t started = outside_.now();
-    for (int attempt = 1;; ++attempt, pause *= 2) {
+    for (int attempt = 1;;) {
         const std::int64_t clock = clock_ahead_;
         Answer<Json> answer = send(sign());
-        if (answer || attempt == kAttempts || is_given_up() || outside_.now() - started >= kPatience)
-            return answer;
+        if (answer || is_given_up()) return answer;
+        const std::int64_t age = outside_.now() - started;
+        if (answer.error().sense == Sense::too_often) {
+            if (age >= kCrowd) return answer;
+            silent_since_ = outside_.now();  // nobody has to wait for that who is interrupted
+            wait(traits().rest);
+            continue;
+        }
         // Venues refuse what was signed by a wrong clock, and tell the time as they do.
         const bool had_wrong_time = std::abs(clock_ahead_ - clock) > 1'000;
-        if (answer.error().sense == Sense::refused && !had_wrong_time) return answer;
-        wait(answer.error().sense == Sense::too_often ? 4 * pause : pause);
+        const bool is_final = answer.error().sense == Sense::refused && !had_wrong_time;
+        if (is_final || attempt++ == kAttempts || age >= kPatience) return answer;
+        wait(pause);
+        pause *= 2;
     }
 }
 

@@ -21,6 +21,7 @@ struct VenueTraits {
     double purchase_room;
     bool links_legs;                 // whether one order can be both the stop and the take-profit
     std::size_t longest_id;          // how many letters and digits a client id may have
+    std::chrono::milliseconds rest;  // after which a venue that was asked too much answers some more
     bool stops_have_limits = false;  // over which a price can jump
 };
 
@@ -67,6 +68,9 @@ public:
 
     // Asks once for each symbol.
     Answer<InstrumentGrid> grid(const Symbol& symbol);
+
+    // Where the venue has several names for a symbol, its answers are read as if they had this one.
+    virtual void call_it(const Symbol&) {}
 
     // What is held where there is a position in a symbol: a key of the account's holdings.
     virtual std::string asset_of(const Symbol& symbol) const = 0;
@@ -116,7 +120,8 @@ protected:
 
     // Sends a request, and gives what the venue's envelope holds.
     Answer<Json> send(http::Request request);
-    // The same for what only reads: where no answer comes, it is signed anew and sent again a few times.
+    // The same for what only reads: where no answer comes, it is signed anew and sent again a few times. A venue that
+    // was asked too much is given a rest, so a long list goes on with the page that it has refused.
     Answer<Json> ask(const std::function<http::Request()>& sign);
 
     virtual Answer<Json> unwrap(int status, const Json& answer) const = 0;

@@ -23,6 +23,7 @@ public:
                 .purchase_room = 0.02,
                 .links_legs = true,
                 .longest_id = 32,
+                .rest = std::chrono::seconds(1),
                 .stops_have_limits = true};
     }
     std::string asset_of(const Symbol& symbol) const override {

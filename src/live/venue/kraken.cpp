@@ -11,7 +11,7 @@ using Sense = LiveError::Sense;
 using Stage = OrderState::Stage;
 
 constexpr std::size_t kOrdersOfQuery = 50;
-constexpr std::size_t kRowsOfPage = 50;
+constexpr std::size_t kRowsOfPage = 50;  // at least, as long as there are more
 
 const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
 
@@ -139,6 +139,11 @@ const KrakenBackend::Pair* KrakenBackend::find_pair(std::string_view name) const
     return place == places_.end() ? nullptr : &pairs_[place->second];
 }
 
+void KrakenBackend::call_it(const Symbol& symbol) {
+    if (const auto place = places_.find(symbol.str()); place != places_.end())
+        pairs_[place->second].name = symbol.str();
+}
+
 std::string KrakenBackend::asset_of(const Symbol& symbol) const {
     const Pair* pair = find_pair(symbol.str());
     return pair ? pair->base : std::string();
@@ -159,7 +164,7 @@ Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
         return decode_error(
             fill("{} is paid for in {}, and the account's money is {}", symbol.str(), pair->quote, quote_ccy_));
     }
-    pairs_[places_.find(symbol.str())->second].name = symbol.str();
+    call_it(symbol);
     return pair->grid;
 }
 
@@ -350,7 +355,8 @@ Answer<VenueFill> KrakenBackend::read_fill(const std::string& id, const Json& ro
 
 Answer<FillPage> KrakenBackend::fetch_fills(std::int64_t, const std::string& page) {
     const Answer<Json> answer =
-        query("/0/private/TradesHistory", {{"ofs", page.empty() ? "0" : page}, {"without_count", "true"}});
+        query("/0/private/TradesHistory",
+              {{"ofs", page.empty() ? "0" : page}, {"limit", "100"}, {"without_count", "true"}});
     if (!answer) return std::unexpected(answer.error());
     FillPage read;
     const Json::Object& rows = members((*answer)["trades"]);

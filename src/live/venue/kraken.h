@@ -23,8 +23,10 @@ public:
                 .is_spot = true,
                 .purchase_room = 0.01,
                 .links_legs = false,
-                .longest_id = 18};
+                .longest_id = 18,
+                .rest = std::chrono::seconds(15)};
     }
+    void call_it(const Symbol& symbol) override;
     std::string asset_of(const Symbol& symbol) const override;
     Answer<VenueAccount> fetch_account() override;
     Answer<SymbolTable<double>> fetch_prices(std::span<const Symbol> symbols) override;

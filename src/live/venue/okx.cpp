@@ -10,13 +10,15 @@ namespace torvex {
 namespace {
 
 using Sense = LiveError::Sense;
+using Stage = OrderState::Stage;
 
-constexpr std::int64_t kDay = 24 * 3600 * 1000;
+constexpr std::int64_t kDay = 24 * 3600 * 1000, kMoment = 60'000;
 constexpr std::size_t kRowsOfPage = 100;
 
 // Codes that say neither yes nor no, and those of too many requests.
 constexpr std::string_view kUnclear[] = {"50001", "50004", "50013", "50026", "51149"};
 constexpr std::string_view kTooOften[] = {"50011", "50061"};
+constexpr std::string_view kTriggered[] = {"51412", "51416"};
 constexpr const char *kNoSuchOrder = "51603", *kNoSuchInstrument = "51001";
 
 std::int64_t time_of(const Json& value) { return parse_integer<std::int64_t>(text_of(value)).value_or(0); }
@@ -49,6 +51,14 @@ LiveOrder read_leg(const Json& row) {
     const auto stop = parse_num(row["slTriggerPx"]), target = parse_num(row["tpTriggerPx"]);
     if (!stop) return {.kind = OrderKind::take_profit, .price = target.value_or(0.0)};
     return {.kind = OrderKind::stop, .price = *stop, .take_profit = target};
+}
+
+// The orders that a triggered one has placed.
+std::vector<std::string> parts_of(const Json& leg) {
+    std::vector<std::string> ids;
+    for (const Json& id : leg["ordIdList"].list() ? *leg["ordIdList"].list() : Json::List())
+        ids.push_back(text_of(id));
+    return ids;
 }
 
 // After which row the next page of older ones begins; empty where this one was the last. Ids rise, but rows may
@@ -266,11 +276,26 @@ Answer<std::string> OkxBackend::place(const LiveOrder& order) {
 }
 
 Answer<void> OkxBackend::cancel(const LiveOrder& order) {
-    Json::Object which{{"instId", order.symbol.str()}, {order.is_leg() ? "algoId" : "ordId", order.venue_id}};
-    const Answer<Json> answer = order.is_leg() ? post("/api/v5/trade/cancel-algos", Json::List{which})
-                                               : post("/api/v5/trade/cancel-order", which);
-    if (!answer) return std::unexpected(answer.error());
-    return {};
+    const auto which = [&](const char* key, const std::string& id) {
+        return Json::Object{{"instId", order.symbol.str()}, {key, id}};
+    };
+    const auto cancel_order = [&](const std::string& id) -> Answer<void> {
+        const Answer<Json> answer = post("/api/v5/trade/cancel-order", which("ordId", id));
+        if (!answer) return std::unexpected(answer.error());
+        return {};
+    };
+    if (!order.is_leg()) return cancel_order(order.venue_id);
+    const Answer<Json> answer = post("/api/v5/trade/cancel-algos", Json::List{which("algoId", order.venue_id)});
+    if (answer) return {};
+    if (!is_one_of(answer.error().code, kTriggered)) return std::unexpected(answer.error());
+    // What it has placed can rest at the edge of the price band, and the market move on without it.
+    const auto rows = get("/api/v5/trade/order-algo", {{"algoClOrdId", order.client_id}});
+    if (!rows) return std::unexpected(rows.error());
+    Answer<void> cancelled;
+    for (const std::string& id : rows->empty() ? std::vector<std::string>() : parts_of(rows->front())) {
+        if (Answer<void> part = cancel_order(id); !part) cancelled = std::move(part);
+    }
+    return cancelled;
 }
 
 Answer<std::vector<Answer<OrderState>>> OkxBackend::look_up(std::span<const LiveOrder> orders) {
@@ -303,7 +328,7 @@ Answer<OrderState> OkxBackend::state_of_order(const Symbol& symbol, const char* 
     const auto price = parse_num(row["avgPx"]);
     if (units > 0.0 && !price) return decode_error("a filled order has no readable `avgPx`", Sense::unclear);
     const double fee = std::fmax(-parse_num(row["fee"]).value_or(0.0), 0.0);
-    return OrderState{is_over ? OrderState::Stage::over : OrderState::Stage::working,
+    return OrderState{is_over ? Stage::over : Stage::working,
                       text_of(row["ordId"]),
                       {units, units * price.value_or(0.0), fee}};
 }
@@ -317,15 +342,16 @@ Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
     const Json& row = rows->front();
     const std::string state = text_of(row["state"]);
     const bool is_waiting = state == "live" || state == "pause" || state == "partially_effective";
-    OrderState leg{is_waiting ? OrderState::Stage::working : OrderState::Stage::over, text_of(row["algoId"])};
-    const Json::List* parts = row["ordIdList"].list();
-    if (state == "effective" && (!parts || parts->empty())) leg.stage = OrderState::Stage::working;
-    for (const Json& part : parts ? *parts : Json::List()) {
-        const std::string id = text_of(part);
+    OrderState leg{is_waiting ? Stage::working : Stage::over, text_of(row["algoId"])};
+    leg.parts = parts_of(row);
+    if (state == "effective" && leg.parts.empty()) leg.stage = Stage::working;
+    for (const std::string& id : leg.parts) {
         const Answer<OrderState> traded = state_of_order(order.symbol, "ordId", id, id);
         if (!traded) return std::unexpected(traded.error());
-        if (traded->stage != OrderState::Stage::over) leg.stage = OrderState::Stage::working;
-        leg.parts.push_back(id);
+        // One that was cancelled unfilled is forgotten after two hours, and a new one can be missing for a moment.
+        const bool is_new = now() - time_of(row["triggerTime"]) < kMoment;
+        if (traded->stage == Stage::working || (traded->stage == Stage::absent && is_new))
+            leg.stage = Stage::working;
         leg.traded = leg.traded + traded->traded;
     }
     return leg;
@@ -335,7 +361,7 @@ Answer<OrderState> OkxBackend::add_up_fills(const Symbol& symbol, const std::str
     const auto rows = list("/api/v5/trade/fills-history",
                            {{"instType", "SWAP"}, {"instId", symbol.str()}, {"ordId", order_id}}, "billId", 0);
     if (!rows) return std::unexpected(rows.error());
-    OrderState order{rows->empty() ? OrderState::Stage::absent : OrderState::Stage::over, order_id};
+    OrderState order{rows->empty() ? Stage::absent : Stage::over, order_id};
     for (const Json& row : *rows) {
         const Answer<VenueFill> fill = read_fill(row);
         if (!fill) return std::unexpected(fill.error());

@@ -22,7 +22,8 @@ public:
                 .is_spot = false,
                 .purchase_room = 0.0,
                 .links_legs = true,
-                .longest_id = 32};
+                .longest_id = 32,
+                .rest = std::chrono::seconds(2)};
     }
     std::string asset_of(const Symbol& symbol) const override { return symbol.str(); }
     Answer<VenueAccount> fetch_account() override;

@@ -23,6 +23,7 @@ public:
         std::int64_t time;
         bool is_triggered = false, is_open = true;
         Traded traded{};
+        std::int64_t triggered_at = 0;
         std::string child{};            // under which a triggered stop trades, where the venue has it so
         std::optional<double> limit{};  // beyond which a triggered stop does not trade
     };
@@ -110,6 +111,12 @@ public:
         users[symbol] += units;
     }
 
+    void trigger(Order& order) {
+        order.is_triggered = true;
+        order.triggered_at = now;
+        if (has_children) order.child = "9" + order.id;
+    }
+
     // Orders end with the instrument. A swap is settled, and coins stay where they are.
     void delist(const Symbol& symbol) {
         for (Order& order : orders) order.is_open &= order.symbol != symbol;
@@ -142,7 +149,8 @@ public:
 
     bool is_spot;
     std::mt19937_64 random;
-    double parts = 0.3;  // how often an order fills in parts
+    double parts = 0.3;     // how often an order fills in parts
+    double cut_offs = 0.3;  // and how often one at the market ends there
     double fee_rate = 0.001;
     std::int64_t now = 1'800'000'000'000;
     std::int64_t lateness = 0;  // of the balances
@@ -153,6 +161,8 @@ public:
     bool has_children = false;
     std::optional<Symbol> refused{};  // to everybody
     std::uint64_t last_nonce = 0;
+    double asked = 0;  // how much, lately
+    std::int64_t asked_at = 0;
     std::string iso_now() const { return iso_time(now); }
 
 private:
@@ -185,7 +195,7 @@ private:
         const bool is_stop = order.kind == OrderKind::stop;
         order.is_triggered = is_through(order.price, sells == is_stop) ||
                              (order.take_profit && is_through(*order.take_profit, !sells));
-        if (order.is_triggered && has_children) order.child = "9" + order.id;
+        if (order.is_triggered) trigger(order);
         return order.is_triggered && (!order.limit || is_through(*order.limit, !sells));
     }
 
@@ -201,7 +211,7 @@ private:
         if (units <= 0) return;
         const double price = prices[order.symbol], fee = units * price * fee_rate;
         order.traded = {order.traded.units + units, order.traded.cost + units * price, order.traded.fee + fee};
-        const bool is_cut_off = order.price == 0 && share < 1 && chance(0.3);
+        const bool is_cut_off = order.price == 0 && share < 1 && chance(cut_offs);
         if (order.units - order.traded.units < 1e-9 || is_cut_off) order.is_open = false;
         positions[order.symbol] += toward(order.side, units);
         cash -= toward(order.side, units * price) + fee;

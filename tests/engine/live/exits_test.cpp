@@ -23,8 +23,8 @@ public:
         market_.network.pass(60'000);
     }
 
-    // Gives how many orders were refused.
-    std::size_t live(const DriveOptions& options = {}) {
+    // Gives how many orders were refused. A process that dies at the end saves nothing.
+    std::size_t live(const DriveOptions& options = {}, bool saves = true) {
         const std::unique_ptr<Strategy> strategy = build();
         LiveWallet account = market_.open();
         if (!saved_.is_null()) {
@@ -38,13 +38,16 @@ public:
         SnapshotSource bars({&bar, 1});
         const RunReport report = drive(*strategy, bars, account, options);
         const Json::Object now{{"strategy", strategy->save_state()}, {"account", account.snapshot_state()}};
-        saved_ = *parse_json(Json(now).write());
+        if (saves) saved_ = *parse_json(Json(now).write());
         return report.rejections.size();
     }
 
     double owned() {
         EXPECT_GE(exchange.positions[coin], kUsers - 1e-9);
         return std::round(exchange.positions[coin] - kUsers);  // the venues trade in lots
+    }
+    std::size_t bought() const {
+        return std::ranges::count(exchange.executions, Side::buy, &Exchange::Execution::side);
     }
     // "5 at 90", for those that rest.
     std::string stops() const {
@@ -107,6 +110,101 @@ TEST_P(Exits, TakeTheCoinsThatTheStopsOfSiblingsHold) {
         for (const DriveOptions& day : days) EXPECT_EQ(life.live(day), 0);
         EXPECT_EQ(life.owned(), left);
         EXPECT_EQ(life.stops(), stops);
+    }
+}
+
+// The venue fills a part, and cancels the rest. What is sold of that later is nobody else's, and is not bought back.
+TEST_P(Exits, GoOnUntilNothingIsLeft) {
+    struct Case {
+        std::vector<const char*> exits;
+        bool dies;  // before the order was saved, and the next process only takes the bar in
+        double left;
+    };
+    for (const auto& [exits, dies, left] : {Case{{"0100"}, false, 0},
+                                            {{"0100", "0100"}, false, 0},
+                                            {{"0100", "0100"}, true, 0},
+                                            {{"0100", "0100", "0000"}, false, 5},
+                                            {{"0100", "0100", "0000"}, true, 5}}) {
+        for (const bool is_cut_off : {true, false}) {
+            SCOPED_TRACE(fill("{} {} {}", exits.size(), dies, is_cut_off));
+            std::vector<Trader> traders;
+            for (const char* exit : exits) traders.push_back({"1000", exit, 90, 3.0 + traders.size()});
+            Days life(GetParam(), traders);
+            life.live();
+            const std::size_t before = life.bought();
+            life.exchange.parts = life.exchange.cut_offs = is_cut_off;
+            life.live({}, !dies);
+            life.exchange.parts = 0;
+            if (dies) life.live({.trades = false});
+            life.live();
+            life.live();
+            EXPECT_EQ(life.owned(), left);
+            EXPECT_EQ(life.stops(), left > 0 ? "5 at 90" : "");
+            EXPECT_EQ(life.bought(), before);
+        }
+    }
+}
+
+// The market is suspended, or the bar was missed. Whoever wants in again by then just stays.
+TEST_P(Exits, StandUntilTheyAreCarriedOutOrTheRuleWantsInAgain) {
+    const struct {
+        const char *enters, *refused, *trades;
+        std::vector<double> owned;
+    } cases[] = {
+        {"10000", "01110", "11111", {4, 4, 4, 4, 0}}, {"10010", "01100", "11111", {4, 4, 4, 4, 4}},
+        {"10010", "00000", "10011", {4, 4, 4, 4, 4}}, {"10010", "00000", "10001", {4, 4, 4, 4, 4}},
+        {"10000", "00000", "10011", {4, 4, 4, 0, 0}},
+    };
+    for (const auto& [enters, refused, trades, owned] : cases) {
+        for (const bool has_sibling : {false, true}) {
+            SCOPED_TRACE(fill("{} {} {} {}", enters, refused, trades, has_sibling));
+            std::vector<Trader> traders{{enters, "01000", 90, 4}};
+            if (has_sibling) traders.push_back({"10000", "00000", 80, 6});
+            Days life(GetParam(), traders);
+            std::vector<double> held;
+            for (std::size_t day = 0; day < owned.size(); ++day) {
+                const bool is_refused = refused[day] == '1';
+                life.exchange.refused = is_refused ? std::optional(life.coin) : std::nullopt;
+                EXPECT_EQ(life.live({.trades = trades[day] == '1'}) > 0, is_refused) << day;
+                held.push_back(life.owned() - 6 * has_sibling);
+            }
+            EXPECT_EQ(held, owned);
+        }
+    }
+}
+
+TEST_P(Exits, SellWhatSeveralStopsHaveLeft) {
+    for (const bool is_portfolio : {false, true}) {
+        std::vector<Trader> traders{{"1000", "0000", 90, 4}};
+        if (is_portfolio) traders.push_back({"1000", "0000", 89.95, 6});
+        Days life(GetParam(), traders);
+        life.live();
+        life.live();
+        life.exchange.parts = 1;
+        life.exchange.prices[life.coin] = 89.95;
+        life.exchange.trade_on();
+        for (Exchange::Order& order : life.exchange.orders) order.is_open = false;
+        life.exchange.parts = 0;
+        life.exchange.prices[life.coin] = 100;
+        EXPECT_GT(life.owned(), 0);
+        life.live();
+        EXPECT_EQ(life.owned(), 0);
+        life.live();
+        EXPECT_EQ(life.owned(), 0);
+        EXPECT_EQ(life.stops(), "");
+    }
+}
+
+// No venue trades as little as is between them.
+TEST_P(Exits, AreNotHeldUpByASiblingThatEntersWithNearlyAsMuch) {
+    for (const double enters : {3.996, 4.004}) {
+        SCOPED_TRACE(enters);
+        Days life(GetParam(), {{"1000", "0100", 90, 4}, {"0100", "0001", 80, enters}});
+        life.live();
+        for (int day = 0; day < 2; ++day) EXPECT_EQ(life.live(), 0);
+        EXPECT_EQ(life.stops(), "4 at 80");
+        life.live();
+        EXPECT_EQ(life.owned(), 0);
     }
 }
 

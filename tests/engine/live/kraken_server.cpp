@@ -1,4 +1,5 @@
-// Client ids are forgotten with their orders, lists have fifty rows, and a nonce must be larger than the last.
+// Client ids are forgotten with their orders, lists have fifty rows, and a nonce must be larger than the last. Whoever
+// asks too much is turned away until the venue has forgotten some of it.
 #include "base/numbers.h"
 #include "servers.h"
 
@@ -6,6 +7,7 @@ namespace torvex {
 namespace {
 
 constexpr std::size_t kPage = 50;
+constexpr double kMostRequests = 15, kForgottenInSecond = 0.33;
 
 std::string unescaped(std::string_view text) {
     std::string plain;
@@ -48,6 +50,9 @@ Json row_of(const Exchange::Order& order) {
 
 // A pair's name in answers, whatever it was asked by.
 std::string key_of(const Symbol& symbol) { return "X" + symbol.str().substr(0, 3) + "ZUSD"; }
+bool is_named(const Symbol& symbol, std::string_view names) {
+    return names.contains(symbol.str()) || names.contains(key_of(symbol));
+}
 
 Json pairs(const Exchange& exchange) {
     Json::Object pairs;
@@ -65,6 +70,16 @@ Json pairs(const Exchange& exchange) {
     return pairs;
 }
 
+// Orders are counted apart, and what is turned away counts, too.
+bool asks_too_much(Exchange& exchange, std::string_view path) {
+    if (path == "AddOrder" || path == "CancelOrder") return false;
+    const double seconds =
+        static_cast<double>(exchange.now - std::exchange(exchange.asked_at, exchange.now)) / 1000;
+    exchange.asked = std::fmax(exchange.asked - seconds * kForgottenInSecond, 0);
+    exchange.asked += path == "TradesHistory" || path == "ClosedOrders" ? 2 : 1;
+    return exchange.asked > kMostRequests;
+}
+
 }  // namespace
 
 http::Response kraken_server(Exchange& exchange, const http::Request& request) {
@@ -73,7 +88,7 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
     if (path == "Ticker") {
         Json::Object rows;
         for (const auto& [symbol, price] : exchange.prices) {
-            if (request.query.front().second.contains(symbol.str()))
+            if (is_named(symbol, request.query.front().second))
                 rows.emplace(key_of(symbol), Json::Object{{"c", Json::List{plain(price), "1"}}});
         }
         return answer(rows);
@@ -88,6 +103,7 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
     const auto nonce = *parse_integer<std::uint64_t>(form["nonce"]);
     if (nonce <= exchange.last_nonce) return refuse_with("EAPI:Invalid nonce");
     exchange.last_nonce = nonce;
+    if (asks_too_much(exchange, path)) return refuse_with("EAPI:Rate limit exceeded");
 
     const std::string name = form["cl_ord_id"];
     const auto newest_first = [&](auto is_wanted, std::size_t offset) {
@@ -126,9 +142,12 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
         const Exchange::Order* same = exchange.find(&Exchange::Order::client_id, name);
         if (same && same->is_open) return refuse_with("EOrder:Duplicate client id");
         const std::string type = form["ordertype"];
+        const auto pair = std::ranges::find_if(
+            exchange.prices, [&](const auto& entry) { return is_named(entry.first, form["pair"]); });
+        if (pair == exchange.prices.end()) return refuse_with("EQuery:Unknown asset pair");
         const char* error = exchange.add({.id = "",
                                           .client_id = name,
-                                          .symbol = Symbol(form["pair"]),
+                                          .symbol = pair->first,
                                           .side = form["type"] == "buy" ? Side::buy : Side::sell,
                                           .kind = type == "stop-loss"     ? OrderKind::stop
                                                   : type == "take-profit" ? OrderKind::take_profit
@@ -165,7 +184,8 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
         return answer(Json::Object{{"closed", newest_first(is_closed, offset)}});
     }
     Json::Object rows;  // TradesHistory
-    for (std::size_t i = offset; i < exchange.executions.size() && rows.size() < kPage; ++i) {
+    const std::size_t most = parse_integer<std::uint64_t>(form["limit"]).value_or(kPage);
+    for (std::size_t i = offset; i < exchange.executions.size() && rows.size() < most; ++i) {
         const Exchange::Execution& fill = exchange.executions[exchange.executions.size() - 1 - i];
         rows.emplace("T" + std::to_string(fill.number),
                      Json::Object{{"ordertxid", fill.order_id},

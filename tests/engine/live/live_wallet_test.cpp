@@ -161,11 +161,13 @@ TEST_P(LiveWallets, ForgetNoPositionForOneWrongAnswer) {
         feed(100);
         const double equity = wallet.equity();
         const Json state = wallet.snapshot_state();
-        for (const bool is_new_process : {false, true}) {
+        Json::Object older = *state.object();
+        older.erase("held");  // which a run of an older version has not saved
+        for (const Json& restored : {Json(), state, is_run ? Json(older) : state}) {
             const std::size_t before = sent();
-            if (is_new_process) {
+            if (restored.object()) {
                 wallet = market.open();
-                ASSERT_TRUE(wallet.restore_state(state));
+                ASSERT_TRUE(wallet.restore_state(restored));
             }
             market.network.blind_until = exchange.now + 70'000;
             feed(100);
@@ -1069,6 +1071,73 @@ TEST(KrakenAccounts, NeedAKeyOfTheirOwn) {
     market.exchange.last_nonce = 1'800'000'000'000'000;  // of a program that counts microseconds
     EXPECT_EQ(market.open().refresh_account().error().text,
               "http 200: EAPI:Invalid nonce — another program uses this API key: give each its own");
+}
+
+// Where the price has left the venue's band, it is cancelled, or rests at the edge. Who only looks on the next day no longer
+// finds one that was cancelled.
+TEST(OkxAccounts, GuardAnewWhereTheOrderOfAStopHasNotTraded) {
+    for (const bool is_cancelled : {true, false}) {
+        for (const bool is_run : {true, false}) {
+            Marketplace market(venues()[0]);
+            market.exchange.parts = 0;
+            LiveWallet wallet = market.open();
+            if (is_run) wallet.begin_run({});
+            wallet.advance(market.bars());
+            const Symbol coin = market.symbol(0);
+            wallet.set_position({coin, 2});
+            wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+            Exchange::Order& stop = market.exchange.orders.back();
+            market.exchange.trigger(stop);
+            stop.limit = 120;
+            stop.is_open = !is_cancelled;
+            market.network.pass(24 * 3'600'000);
+            wallet.advance(market.bars());
+            EXPECT_TRUE(market.exchange.orders.back().is_open);
+            EXPECT_TRUE(wallet.close(coin));
+            EXPECT_NEAR(market.exchange.positions[coin], 0, 1e-9);
+        }
+    }
+}
+
+// A killed process would buy twice else, and nobody would sell the first half.
+TEST(KrakenAccounts, FindTheOrdersOfAPairHoweverItIsWritten) {
+    Marketplace market(venues()[1]);
+    market.exchange.parts = 0;
+    const Symbol coin("XXBTZUSD");
+    const std::vector<SymbolBar> bars{{coin, {100, 100, 100, 100, 1}}};
+    for (const bool is_run : {true, false}) {
+        LiveWallet killed = market.open();
+        if (is_run) killed.begin_run({});
+        killed.advance(bars);
+        const Json state = killed.snapshot_state();
+        killed.set_position({coin, 2});
+        killed.set_stop(coin, 90, Size::position_fraction(1.0));
+        LiveWallet next = market.open();
+        ASSERT_TRUE(next.restore_state(state));
+        if (is_run) next.begin_run({});
+        EXPECT_EQ(told(next.advance(bars)), "buy 2 XXBTZUSD at 100, market 0");
+        EXPECT_EQ(next.position(coin).units, 2);
+        EXPECT_TRUE(next.close(coin));
+        EXPECT_NEAR(market.exchange.positions[market.symbol(0)], 0, 1e-9);
+        EXPECT_FALSE(market.exchange.orders[1].is_open) << "the stop";
+    }
+}
+
+// Another program that trades on the account is enough for that.
+TEST(KrakenAccounts, WaitWhereTheVenueIsAskedTooMuch) {
+    Marketplace market(venues()[1]);
+    LiveWallet wallet = market.open();
+    ASSERT_TRUE(wallet.refresh_account());
+    for (const bool is_interrupted : {false, true}) {
+        for (int trade = 0; trade < 1'000; ++trade) {
+            market.exchange.trade_as_user(market.symbol(0), trade % 2 ? -1 : 1);
+            market.network.pass(80'000);
+        }
+        market.network.is_interrupted = is_interrupted;
+        const std::int64_t started = market.exchange.now;
+        EXPECT_EQ(wallet.refresh_account().has_value(), !is_interrupted);
+        EXPECT_LT(market.exchange.now - started, is_interrupted ? 2'000 : 180'000);
+    }
 }
 
 TEST(KrakenAccounts, TellHowToGoOnWithANewKey) {

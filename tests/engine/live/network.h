@@ -23,7 +23,11 @@ public:
                     [this](http::Request request, const auto& is_given_up) {
                         return is_given_up() ? http::network_error("stopped") : send(std::move(request));
                     },
-                .wait = [this](std::chrono::milliseconds pause, const auto&) { pass(pause.count()); },
+                .wait =
+                    [this](std::chrono::milliseconds pause, const auto& is_given_up) {
+                        for (std::int64_t left = pause.count(); left > 0 && !is_given_up(); left -= 250)
+                            pass(std::min<std::int64_t>(left, 250));
+                    },
                 .now = [this] { return exchange_.now + clock_error; },
                 .random = [this] { return exchange_.random(); },
                 .is_interrupted = [this] { return is_interrupted; }};

@@ -60,6 +60,7 @@ Json algo_row_of(const Exchange::Order& order) {
                         {"slTriggerPx", is_stop ? written(order.price) : ""},
                         {"tpTriggerPx", is_stop ? target : written(order.price)},
                         {"state", state},
+                        {"triggerTime", order.is_triggered ? std::to_string(order.triggered_at) : ""},
                         {"ordIdList", order.child.empty() ? Json::List() : Json::List{order.child}},
                         {"cTime", std::to_string(order.time)}};
 }
@@ -166,8 +167,19 @@ private:
             {Json::Object{{is_algo ? "algoId" : "ordId", exchange_.orders.back().id}, {"sCode", "0"}}});
     }
     http::Response cancel(const char* key, const char* code) {
-        if (!exchange_.cancel(text(body_[key]))) return refuse_row(code, "it is over");
+        std::string id = text(body_[key]);
+        if (const Exchange::Order* order = exchange_.find(&Exchange::Order::child, id)) id = order->id;
+        const Exchange::Order* order = exchange_.find(&Exchange::Order::id, id);
+        const bool is_triggered = order && order->is_triggered && id == text(body_["algoId"]);
+        if (is_triggered || !exchange_.cancel(id)) return refuse_row(code, "it is over");
         return answer({Json::Object{{"sCode", "0"}}});
+    }
+
+    // One that a stop has placed is, for a moment, and one that was cancelled unfilled after two hours.
+    bool is_missing(const Exchange::Order& order) const {
+        const bool is_void = !order.is_open && order.traded.units == 0;
+        return exchange_.now - order.triggered_at < 300 ||
+               (is_void && exchange_.now - order.time > 2 * 3'600'000);
     }
 
     http::Response look_up() {
@@ -175,6 +187,7 @@ private:
         const Exchange::Order* order = !name.empty() ? exchange_.find(&Exchange::Order::client_id, name)
                                                      : exchange_.find(&Exchange::Order::child, id);
         if (!order) order = exchange_.find(&Exchange::Order::id, id);
+        if (order && is_missing(*order)) return refuse_all("51603");
         return order && !(is_algo(*order) && order->child.empty()) ? answer({row_of(*order)})
                                                                    : refuse_all("51603");
     }

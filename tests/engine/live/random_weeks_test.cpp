@@ -138,7 +138,12 @@ public:
                 if (is_quiet) market_.exchange.settle();
                 market_.network.faults = is_quiet ? 0 : faults_;
                 market_.network.kills = is_quiet ? 0 : 0.02;
-                is_done = run(bar, day, is_quiet);
+                // Instruments are suspended, other programs trade on the account, and bars are missed.
+                const auto happens = [&] { return !is_quiet && dice_.chance(0.2); };
+                market_.exchange.refused.reset();
+                if (happens()) market_.exchange.refused = market_.symbol(dice_.below(2));
+                if (happens()) market_.exchange.trade_as_user(market_.symbol(0), dice_.real(-0.5, 1));
+                is_done = run(bar, day, is_quiet, !happens());
             }
             if (testing::Test::HasFatalFailure()) return;
         }
@@ -201,8 +206,8 @@ private:
         return bar;
     }
 
-    // One process. Tells whether it has come to its end.
-    bool run(const Snapshot& bar, std::size_t day, bool is_quiet) {
+    // One process, which can only take the bar in. Tells whether it has come to its end.
+    bool run(const Snapshot& bar, std::size_t day, bool is_quiet, bool trades) {
         const Built strategy = build_(market_, seed_);
         LiveWallet account = market_.open();
         try {
@@ -212,7 +217,7 @@ private:
             }
             account.begin_run(strategy->owned_positions());
             SnapshotSource bars({&bar, 1});
-            const RunReport report = drive(*strategy, bars, account);
+            const RunReport report = drive(*strategy, bars, account, {.trades = trades});
             saved_ = {*parse_json(strategy->save_state().write()),
                       *parse_json(account.snapshot_state().write())};
             note(report, day, told_);
@@ -261,6 +266,12 @@ private:
         Ledger unclaimed;
         EXPECT_TRUE(load(clearing["ledgers"], ledgers) && load(clearing["protective"], levels) &&
                     load(clearing["unclaimed"], unclaimed));
+        double cash = unclaimed.cash, earned = 100'000;
+        for (const Ledger& ledger : ledgers) cash += ledger.cash;
+        for (const Exchange::Order& order : market_.exchange.orders) {
+            if (!order.client_id.empty()) earned -= toward(order.side, order.traded.cost);
+        }
+        EXPECT_NEAR(cash, earned, 0.01);
         std::map<Symbol, Owned> owned;
         for (const auto& [symbol, price] : market_.exchange.prices) {
             owned[symbol].units = unclaimed.position(symbol);
