@@ -1,5 +1,7 @@
 #include "evaluation/bar_doubts.h"
 
+#include <map>
+
 #include "base/text.h"
 #include "wallet/opening.h"
 
@@ -127,6 +129,29 @@ std::string doubt_about_gap(std::string_view price, std::string_view place) {
         "{} has prices, but its {} is NaN: whatever reads that has no value as long as it looks back on it. Mend "
         "such bars, or drop them",
         place, price);
+}
+
+Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol) {
+    constexpr std::size_t few = 5;
+    if (outside < few || 50 * outside < bars) return {};
+    return {fill(
+        "{} of {} closes{} lie outside of the high and the low of their bars, as adjusted closes do beside other prices "
+        "that are not: orders fill at one kind, and are judged by the other. Adjust all four, or none",
+        outside, bars, symbol.empty() ? "" : fill(" of {}", symbol))};
+}
+
+Doubts doubts_about_closes(std::span<const Snapshot> bars) {
+    std::map<Symbol, std::size_t> outside;
+    for (const Snapshot& bar : bars) {
+        for (const auto& [symbol, stream, atom] : bar.entries()) {
+            if (symbol && atom.candle && !spans(*atom.candle, atom.candle->close)) ++outside[*symbol];
+        }
+    }
+    for (const auto& [symbol, closes] : outside) {
+        Doubts told = doubts_about_closes(closes, bars.size(), symbol.str());
+        if (!told.empty()) return told;
+    }
+    return {};
 }
 
 }  // namespace torvex

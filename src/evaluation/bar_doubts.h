@@ -35,4 +35,8 @@ std::string doubt_about_gap(std::string_view price, std::string_view place);
 std::optional<std::string> doubt_about_opens(std::span<const Snapshot> bars);
 std::string doubt_about_open(const Candle& candle, std::string_view place);
 
+// Adjusted closes lie outside of their bars beside raw prices: not on one, but on many. A symbol is named where it has one.
+Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol = {});
+Doubts doubts_about_closes(std::span<const Snapshot> bars);
+
 }  // namespace torvex

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "evaluation/level_doubts.h"
 #include "evaluation/rule_doubts.h"
+#include "evaluation/run_document.h"
 #include "metrics/positions.h"
 
 namespace torvex {
@@ -17,7 +18,31 @@ bool has_price_of(const Snapshot& bar, const Symbol& symbol) {
     return candle && candle->has_price();
 }
 
+std::string written(const Selector& series) {
+    return series.symbol ? series.symbol->str() : series.stream->str();
+}
+
+// Children of a portfolio begin together, so none trades before the youngest symbol of all is listed and known well enough.
+Doubts wait_for_child(const EndedRun& run) {
+    const Awaited* last = nullptr;
+    std::size_t waited = run.bars.size() / 2;
+    for (const Awaited& awaited : run.rules.awaited) {
+        const PickedSeries series{awaited.series, false, true};
+        std::size_t bar = 0;
+        for (std::uint64_t left = awaited.bars; left > 0 && bar < run.bars.size(); ++bar) {
+            left -= series.find(run.bars[bar]) != nullptr;
+        }
+        if (bar > std::max<std::uint64_t>(waited, awaited.bars)) waited = bar, last = &awaited;
+    }
+    if (!last) return {};
+    return {fill(
+        "nothing was traded on the first {} of {} bars: the children of a portfolio begin together, and `{}` waits for "
+        "{} bars of {}. In a strategy of many symbols each begins on its own",
+        waited, run.bars.size(), last->child, last->bars, written(last->series))};
+}
+
 Doubts long_wait(const EndedRun& run) {
+    if (Doubts told = wait_for_child(run); !told.empty()) return told;
     const std::size_t bars = run.report.equity_curve.size();
     const std::uint64_t patience = run.rules.readiness.stable_bars();
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
@@ -152,8 +177,26 @@ Doubts short_of_cash(const EndedRun& run) {
 }
 
 Doubts tiny_moves(const EndedRun& run) {
-    if (!sees_little(run.taken_for_equal, run.report.equity_curve.size())) return {};
+    if (!run.rules.ignore_tiny || !sees_little(run.taken_for_equal, run.report.equity_curve.size())) return {};
     return {kTinyMoves};
+}
+
+// Without a size there are no trades, and without trades no other size.
+Doubts lost_size(const EndedRun& run) {
+    const std::set<Symbol>& symbols = run.rules.without_size;
+    const std::size_t bars = run.report.equity_curve.size();
+    Positions positions(run.report.open_positions);
+    const BarFill* last = nullptr;
+    for (const BarFill& fill : run.report.fills) {
+        (void)positions.book(fill);
+        if (symbols.contains(fill.fill.symbol)) last = &fill;
+    }
+    const auto is_of_them = [&](const Units& held) { return symbols.contains(held.symbol); };
+    if (!last || last->bar > bars / 2 || std::ranges::any_of(positions.held(), is_of_them)) return {};
+    return {fill(
+        "{} was traded on bar {} of {} for the last time: its size goes by what the strategy has earned, and has been 0 "
+        "since. So it stays, unless the rule gives a least one",
+        last->fill.symbol.str(), last->bar, bars)};
 }
 
 Doubts no_volume(const EndedRun& run) {
@@ -179,8 +222,9 @@ Doubts no_trade(const EndedRun& run) {
                  report.rejections.size(), bar, rejection.symbol.str(), text(rejection.error))};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,   short_of_cash,
-                                                  passed_levels, passed_spreads, tiny_moves, no_volume};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
+                                                  short_of_cash, passed_levels, passed_spreads,
+                                                  tiny_moves,    no_volume,     lost_size};
 
 }  // namespace
 
@@ -202,9 +246,24 @@ KnownRules known_rules(const BegunRun& run, const Doubts& told) {
         if (is_level && rule.constant && rule.left) {
             known.of_spreads.push_back({*rule.left, *rule.right, rule.use, rule.side, *rule.constant});
         }
+        if (rule.child) {
+            for (const NamedSeries& series : named_series(rule.shape.series)) {
+                known.awaited.push_back({*rule.child, series.selector, rule.readiness.stable_bars()});
+            }
+        }
         known.read_volume |= rule.shape.reads_volume;
+        known.ignore_tiny |= rule.shape.ignores_tiny;
     });
     return known;
+}
+
+void take_end(const Strategy& strategy, KnownRules& known) {
+    each_rule(strategy, [&](const RuleFacts& rule) {
+        const Symbol* symbol = rule.symbol ? rule.symbol : rule.left;
+        const bool goes_by_trades =
+            rule.use == RuleFacts::Use::size && !rule.constant && !rule.shape.reads_input;
+        if (goes_by_trades && symbol && rule.value == 0.0) known.without_size.insert(*symbol);
+    });
 }
 
 Closes closes_of(std::span<const double> closes) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <limits>
+#include <set>
 
 #include "backtest/run_report.h"
 #include "evaluation/run_doubts.h"
@@ -35,14 +36,24 @@ struct SpreadLevel {
     double value;
 };
 
+// What a child of a portfolio waits for, and all others with it.
+struct Awaited {
+    std::string child;
+    Selector series;
+    std::uint64_t bars;  // that it needs of it
+};
+
 // What was known of the rules when a run began.
 struct KnownRules {
     Readiness readiness{};                              // of the slowest
     bool were_doubted = false, has_odd_levels = false;  // of which the caller was warned then
-    bool read_volume = false;
+    bool read_volume = false, ignore_tiny = false;
     std::vector<SpreadLevel> of_spreads{};
+    std::vector<Awaited> awaited{};
+    std::set<Symbol> without_size{};  // at the end: a size that goes by the strategy's own trades is 0
 };
 KnownRules known_rules(const BegunRun& run, const Doubts& told);
+void take_end(const Strategy& strategy, KnownRules& known);
 
 struct EndedRun {
     const RunReport& report;

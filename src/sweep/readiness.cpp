@@ -4,9 +4,7 @@
 #include <mutex>
 #include <unordered_set>
 
-#include "evaluation/outcome_doubts.h"
 #include "evaluation/run_doubts.h"
-#include "indicators/windows/least_variance.h"
 #include "strategies/rule_facts.h"
 
 namespace torvex {
@@ -32,13 +30,13 @@ std::vector<Snapshot> openings_of(const Trials& trials) {
     return openings;
 }
 
-// Begins a few runs that have every value of the grid and every member between them.
-SearchStatus each_value(const Trials& trials,
+// Begins some runs, and one on every further member.
+SearchStatus begin_each(const Trials& trials, const std::vector<std::size_t>& points,
                         const std::function<Status(const Trials::Pair&, const Strategy&)>& work,
                         const std::atomic<bool>& stop) {
     const std::vector<Snapshot> openings = openings_of(trials);
     std::vector<Trials::Pair> pairs;
-    for (const std::size_t point : trials.grid.samples()) pairs.push_back({point, 0});
+    for (const std::size_t point : points) pairs.push_back({point, 0});
     for (std::size_t member = 1; member < trials.members.size(); ++member) pairs.push_back({0, member});
     const auto begin = [&](const Trials::Pair& pair) -> Status {
         const auto strategy = trials.begin(pair, openings[pair.member]);
@@ -48,16 +46,22 @@ SearchStatus each_value(const Trials& trials,
         pairs.size(), [&](std::size_t i) { return pairs[i]; }, begin, stop);
 }
 
-// Whether the statistics of the rules see little in these prices. A run of the first point tells.
-bool see_little(const Trials& trials, const std::atomic<bool>& stop) {
-    const Market& market = trials.members.front().market;
-    const auto strategy = trials.begin({0, 0}, opening_of(market));
-    bool may_overlook = false;
-    if (strategy)
-        each_rule(**strategy, [&](const RuleFacts& rule) { may_overlook |= rule.shape.ignores_tiny; });
-    const std::uint64_t taken_before = taken_for_equal;
-    return may_overlook && trials.run({0, 0}, stop) &&
-           sees_little(taken_for_equal - taken_before, market.bars().size());
+// Whether a trade of ten times the size costs another share of it.
+bool knows_amounts(const TradingCosts& costs) {
+    const double small = costs.commission.commission(1.0, 1.0), large = costs.commission.commission(10.0, 10.0);
+    return std::fabs(large - 10.0 * small) > 1e-9 * large ||
+           std::holds_alternative<VolumeParticipationSlippage>(costs.slippage);
+}
+
+// Few ask for the account that a search has unless it is told otherwise.
+Doubts costs_of_small_amounts(const Trials& trials) {
+    if (trials.account.cash != AccountSettings().cash) return {};
+    const SymbolTable<TradingCosts> costs = trials.account.costs_on(trials.members.front().market);
+    if (std::ranges::none_of(costs, knows_amounts, [](const auto& of) { return of.second; })) return {};
+    return {fill(
+        "the runs begin with {} of cash, and `costs` know amounts: a fixed fee is dear there, and slippage by volume next "
+        "to nothing. `cash=10_000.0` begins with more",
+        trials.account.cash)};
 }
 
 }  // namespace
@@ -75,12 +79,13 @@ SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>
         waiting.longest = std::max(waiting.longest, waits);
         return {};
     };
-    const SearchStatus status = each_value(trials, note, stop);
+    const SearchStatus status = begin_each(trials, trials.grid.samples(), note, stop);
     if (!status) return std::unexpected(status.error());
     return waiting;
 }
 
 SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>& stop) {
+    constexpr std::size_t some = 16;  // values of an axis: what is odd about one is so about its neighbours
     std::map<Trials::Pair, Doubts> all;
     std::mutex mutex;
     const auto note = [&](const Trials::Pair& pair, const Strategy& strategy) -> Status {
@@ -92,11 +97,11 @@ SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>&
         all.emplace(pair, std::move(doubts));
         return {};
     };
-    const SearchStatus status = each_value(trials, note, stop);
+    const SearchStatus status = begin_each(trials, trials.grid.samples(some), note, stop);
     if (!status) return std::unexpected(status.error());
     Doubts most =
         std::ranges::max_element(all, {}, [](const auto& told) { return told.second.size(); })->second;
-    if (see_little(trials, stop)) most.push_back(kTinyMoves);
+    std::ranges::move(costs_of_small_amounts(trials), std::back_inserter(most));
     return most;
 }
 

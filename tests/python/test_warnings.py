@@ -12,6 +12,7 @@ from torvex import Atom, Candle, PaperWallet, close, pick, sma
 
 TREND = close() > sma(close(), 5)
 GOLD = t.Strategy("GOLD").long_on(TREND, ~TREND)
+GOLD_BY_NAME = t.Strategy("GOLD").long_on(close(pick("GOLD")) > sma(close(pick("GOLD")), 5))
 DOCUMENT = "{root: GOLD, long: {enter: !gt {lhs: close, rhs: !sma {period: 5}}}}"
 TIMES = [int(date.timestamp() * 1000) for date in FRAME.index]
 
@@ -190,6 +191,29 @@ def test_a_run_that_mostly_waits():
     assert warned(lambda: waiting(120)) == []
 
 
+def test_a_portfolio_that_waits_for_its_youngest_symbol():
+    """Its children begin together."""
+
+    def waiting(listed):
+        both = [{**gold, **(tin if day >= listed else {})} for day, (gold, tin) in enumerate(zip(bars(), bars(symbol="TIN")))]
+        tin = t.Strategy("TIN").long_on(close(pick("TIN")) > sma(close(pick("TIN")), 5))
+        return t.Portfolio().add("old", GOLD_BY_NAME).add("young", tin).run(PaperWallet(1000.0), both)
+
+    (told,) = warned(lambda: waiting(200))
+    assert "on the first 205 of 300 bars" in told and "`young` waits for 5 bars of TIN" in told
+    assert warned(lambda: waiting(100)) == []
+
+
+def test_a_size_that_has_come_to_nothing():
+    """Without a size there are no trades, and without trades no other size."""
+    traded = "{root: GOLD, long: {enter: !%s {lhs: close, rhs: !sma {period: 2}}, exit: !%s {lhs: close, rhs: !sma {period: 2}}}, sizing: %s}"
+    ups_and_downs = [{"GOLD": Candle(*[100.0 + 5 * (day % 4 > 1) + day % 3] * 4, 1)} for day in range(300)]
+    kelly = "!fractional_kelly {window: 5, kelly_fraction: 0.5, seed: 0.3}"
+    (told,) = warned(lambda: run(traded % ("gt", "lt", kelly), ups_and_downs))
+    assert "GOLD was traded on bar" in told and "has been 0 since" in told
+    assert warned(lambda: run(traded % ("gt", "lt", "0.3"), ups_and_downs)) == []
+
+
 def test_costs_that_are_never_charged():
     def trade(symbols, costs, snapshots, **settings):
         wallet = PaperWallet(1000.0, **settings)
@@ -245,7 +269,7 @@ def test_costs_that_bars_do_not_tell():
             strategy = GOLD if isinstance(market, pandas.DataFrame) else t.load_spec(DOCUMENT)
             (told,) = warned(lambda: strategy.run(wallet, market))
             assert text in told
-        settings = dict(grid=[{}], costs=costs, bars_per_year=1252)
+        settings = dict(grid=[{}], cash=1000.0, costs=costs, bars_per_year=1252)
         (told,) = warned(lambda: t.optimize(DOCUMENT, lacking[0], **settings))
         assert text in told
         assert warned(lambda: t.optimize(DOCUMENT, told_by, **settings)) == []
@@ -259,7 +283,7 @@ def test_costs_of_an_interval_that_nobody_tells():
     known = {"commission": {"default": "none", **hourly["commission"]}}
     assert warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", known)) == []
 
-    search = dict(grid=[{}], costs=hourly, bars_per_year=1252)
+    search = dict(grid=[{}], cash=1000.0, costs=hourly, bars_per_year=1252)
     (told,) = warned(lambda: t.optimize(DOCUMENT, bars(), **search))
     assert "that of its own is not known" in told
     tagged = [t.Snapshot({("GOLD", "7h"): bar["GOLD"]}) for bar in bars()]
@@ -342,6 +366,20 @@ def test_windows_that_begin_with_what_earlier_ones_have_made():
         assert searched(rule, snapshots, grid=grid, **settings) == []
 
 
+def test_accounts_that_are_too_small():
+    """One unit of a dear coin costs more than a million times what a search begins with."""
+    rule = "{enter: !gt {lhs: close, rhs: !sma {period: 5}}}"
+    dear = [{"GOLD": Candle(*[1.5e8 + 1e6 * (day % 9)] * 4, 1)} for day in range(100)]
+    (text,) = searched(rule, dear, grid=[{}])
+    assert text == "a unit of GOLD costs 150000000, and the account has 1: what that buys is too little to count"
+    assert searched(rule, dear, grid=[{}], cash=10_000) == []
+    for costs in ({"commission": {"fixed": {"amount": 0.001}}}, {"slippage": {"volume_participation": {"coefficient": 0.1}}}):
+        (text,) = searched(rule, WAVES, grid=[{}], costs=costs)
+        assert "the runs begin with 1 of cash, and `costs` know amounts" in text
+        assert searched(rule, WAVES, grid=[{}], costs=costs, cash=10_000) == []
+    assert searched(rule, WAVES, grid=[{}], costs={"commission": {"per_unit": {"rate": 0.001}}}) == []
+
+
 def test_folds_without_a_choice():
     flat = [RISING[0]] * 150 + WAVES
     rule = "{enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}"
@@ -400,6 +438,8 @@ ODD_RULES = [
     ("{root: GOLD, long: {enter: true, stop_loss: -0.05}}", "long positions in GOLD is -0.05, which no price comes near"),
     ("{root: GOLD, long: {enter: true, take_profit: 1.1}}", "long positions in GOLD is 1.1, which every price has passed"),
     ("{root: GOLD, short: {enter: true, stop_loss: 1.05}}", "such as `!mul {lhs: entry, rhs: 1.05}`"),
+    ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: entry, rhs: 0.05}}}", "lies at 5 % of the price"),
+    ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: close, rhs: 0.1}}}", "`!mul {lhs: entry, rhs: 0.9}`"),
 ]
 
 
@@ -451,8 +491,12 @@ def test_outcomes_that_mislead(size, tin, text):
     for symbol, frame in (("GOLD", FRAME), ("TIN", tin)):
         for time, bar in zip(frame.index, bars(frame=frame, symbol=symbol)):
             dated.setdefault(time, {}).update(bar)
-    (told,) = warned(lambda: run(each, list(dated.values())))
-    assert text in told
+    days = list(dated.values())
+    best = dict(grid=[{}], best_by="total_pct", bars_per_year=1252)
+    searches = (best, dict(best, walkforward=(50, 50)), dict(best, snapshots=None, panel={"few": days[:9], "all": days}))
+    for call in (lambda: run(each, days), *(lambda search=search: t.optimize(each, **{"snapshots": days, **search}) for search in searches)):
+        (told,) = warned(call)
+        assert text in told
 
 
 def test_all_that_was_delisted():
@@ -481,8 +525,15 @@ def test_levels_of_a_spread_that_are_scores():
     pair = t.PairsStrategy("GOLD", "TIN").long_spread_on(score < -1, score > 0)
     (told,) = warned(lambda: pair.long_spread_stop_loss(t.value(-3.0)).run(PaperWallet(1000.0), both))
     assert "legs were closed on the bar after they were opened" in told and "no z-scores" in told
-    for guarded in (pair, pair.long_spread_stop_loss(t.value(-200.0))):
+    for guarded in (pair, pair.long_spread_stop_loss(t.value(-100.0))):
         assert warned(lambda: guarded.run(PaperWallet(1000.0), both)) == []
+
+
+def test_levels_that_a_spread_never_reaches():
+    pair = t.PairsStrategy("A", "B").long_spread_on(SCORE < -1.5, SCORE > -0.5)
+    for guarded in (pair.long_spread_take_profit(t.value(60.0)), pair.long_spread_stop_loss(t.value(-60.0))):
+        (told,) = warned(trades(guarded, PAIRED))
+        assert "`close(A) - close(B)` lies between -50 and 5" in told
 
 
 def test_levels_of_children_that_share_a_symbol():
@@ -566,7 +617,7 @@ def test_prices_in_which_statistics_see_nothing():
     for tiny in priced(1e-8), priced(4e-7):  # in the second they see some
         for call in (
             lambda: coin.run(PaperWallet(1000.0), tiny),
-            lambda: t.optimize(written, bars(frame=tiny), grid=[{}], bars_per_year=1252),
+            lambda: t.optimize(written, bars(frame=tiny), grid=[{}], best_by="total_pct", bars_per_year=1252),
             lambda: score.feed(tiny),
             lambda: (t.zscore(close(), 20) < -1).feed(tiny),
         ):
@@ -580,6 +631,28 @@ def test_prices_in_which_statistics_see_nothing():
     assert warned(lambda: close().sign().feed(tiny)) == []
     (told,) = warned(lambda: t.Strategy("COIN").long_on(close() > 1).run(PaperWallet(1000.0), tiny))
     assert "no entry was ever true" in told
+
+
+HALF_ADJUSTED = FRAME.assign(close=FRAME["close"] * numpy.linspace(0.9, 1, len(FRAME)))
+
+
+def test_closes_that_are_adjusted_alone():
+    """An average of them is right, and a run fills at the other prices."""
+    for call in (lambda: GOLD.run(PaperWallet(1000.0), HALF_ADJUSTED), lambda: run(snapshots=bars(frame=HALF_ADJUSTED))):
+        (told,) = warned(call)
+        assert "lie outside of the high and the low of their bars" in told
+    assert warned(lambda: sma(close(), 5).feed(HALF_ADJUSTED)) == []
+    slips = FRAME.assign(close=FRAME["close"].where(FRAME.index != FRAME.index[7], 150))
+    assert warned(lambda: GOLD.run(PaperWallet(1000.0), slips)) == []
+
+
+def test_days_that_are_built_over_a_gap():
+    hours = bars([TIMES[0] + 3_600_000 * row for row in range(len(FRAME))])
+    rule = "{root: GOLD, long: {enter: !gt {lhs: !resample {every: %d, inner: !sma {period: 2}}, rhs: 1}}}"
+    (told,) = warned(lambda: run(rule % 24, hours[:50] + hours[53:]))
+    assert "days are built of 24 bars, and after 2023-12-07T08:00:00Z some are missing" in told
+    for every, taken in ((24, hours), (24, hours[:50] + hours[74:]), (4, hours[:50] + hours[53:])):
+        assert warned(lambda: run(rule % every, taken)) == []
 
 
 def test_the_truth_of_a_handle():

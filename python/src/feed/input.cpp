@@ -112,11 +112,9 @@ PyObject* checked_series(PyObject* data) {
 
 }  // namespace
 
-// Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
 std::optional<std::size_t> CandleColumns::find_row(auto is_odd) {
     if (!open_ && !high_ && !low_) return std::nullopt;
-    const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
-    for (std::size_t at = 0; at < looked_at; at += kSlice) {
+    for (std::size_t at = 0; at < looked_at(); at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
         for (std::size_t row = 0; row < rows.size(); ++row) {
             if (is_odd(rows[row])) return at + row;
@@ -151,6 +149,7 @@ CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     if (const std::optional<Gap> gap = find_gap()) warn(gap->doubt);
     const auto has_slip = [](const Candle& bar) { return !spans(bar, bar.open); };
     if (const auto row = find_row(has_slip)) warn(doubt_about_open(slice(*row, 1)[0], fill("row {}", *row)));
+    warn_each(doubts_about_closes(closes_outside(), looked_at()));
 }
 
 // A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
@@ -162,6 +161,15 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
     if (absent.size() != 1 || (!open_ && !is_for_run)) return;
     warn(fill("the frame has no column {}, though it has {}: what is known of open and close stands for that",
               absent.front(), joined(there, " and ")));
+}
+
+std::size_t CandleColumns::closes_outside() {
+    std::size_t outside = 0;
+    for (std::size_t at = 0; high_ && low_ && at < looked_at(); at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) outside += !spans(rows[row], rows[row].close);
+    }
+    return outside;
 }
 
 Bars CandleColumns::slice(std::size_t at, std::size_t count) {
@@ -220,6 +228,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
     if (!is_for_run) return snapshots;
     if (const std::optional<Gap> gap = find_gap(snapshots)) warn(gap->doubt);
     if (const std::optional<std::string> doubt = doubt_about_opens(snapshots)) warn(*doubt);
+    warn_each(doubts_about_closes(snapshots));
     return snapshots;
 }
 

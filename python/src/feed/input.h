@@ -21,6 +21,7 @@ public:
     explicit CandleColumns(PyObject* data, bool is_for_run = false);
 
     std::optional<Gap> find_gap();
+    std::size_t closes_outside();
 
     std::size_t size() const { return close_.size(); }
     const RowDates& dates() const { return dates_; }
@@ -39,6 +40,8 @@ public:
 private:
     std::optional<std::size_t> find_row(auto is_odd);
     void warn_of_columns(bool is_for_run) const;
+    // Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
+    std::size_t looked_at() const { return std::min<std::size_t>(size(), 20'000); }
 
     RowDates dates_;
     Column close_;

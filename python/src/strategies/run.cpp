@@ -121,6 +121,7 @@ RunReport RunAccount::explaining(const Market& market,
         if (wallet_.paper()) return;
         warn_each(doubts_about_holdings(strategy, positions_));
     };
+    options.on_end = [&](const Strategy& strategy) { take_end(strategy, rules); };
     try {
         const std::uint64_t taken_before = taken_for_equal;
         RunReport report = drive(options);

@@ -207,15 +207,21 @@ Ref optimize(Arguments& arguments) {
         warn_each(doubts_about_intervals(trials.account.costs, trials.members.front().market.series(),
                                          "Bars tell it as `{(\"GOLD\", \"1h\"): candle}`"));
     }
+    const auto warn_of_choice = [&](std::size_t winner, const auto& choices) {
+        warn_each(run_watched(interrupt,
+                              [&] { return doubts_about_choice(trials, winner, choices, interrupt.stop()); }));
+    };
     if (!folds) {
         settings.window = asked.get<"windowed">().value_or(0);
         Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));
         warn_each(doubts_about(ranked));
+        if (settings.best_by) warn_of_choice(ranked.rows.front(), ranked.choices);
         return new_object(SweepResult(std::move(ranked)));
     }
     WalkForward walk = found(run_watched(
         interrupt, [&] { return walk_forward(trials, settings.best_by, *folds, interrupt.stop()); }));
     warn_each(doubts_about(walk, settings.best_by));
+    warn_of_choice(walk.folds.back().winner, walk.folds.back().choices);  // which goes on from here
     if (is_panel) return new_object(PanelWalkForwardResult(std::move(walk), settings.columns()));
     return new_object(WalkForwardResult(std::move(walk), settings.columns()));
 }
@@ -253,14 +259,16 @@ Functions optimize_functions() {
         "  over and over. A third number is a gap between them, in which nothing is held. Without `best_by`\n"
         "  every fold takes the first point of the grid, and one that has nothing to choose by stays with\n"
         "  the choice before. Where one fold follows another, what their choices hold differently is\n"
-        "  traded, and costs what such a trade costs. No more is taken over than the account may hold.\n"
+        "  traded, and costs what such a trade costs. No more is taken over than the account may hold, and\n"
+        "  metrics of trades count it as bought at the last close before the window.\n"
         "- `panel` is a dict of several streams of bars in place of `snapshots`. One set of values is\n"
         "  chosen for all; with `shrink=True` each member may depart from it, as far as it has good\n"
         "  reason. What good reason is shows between windows, so a sweep wants `windowed`, too.\n"
         "  `panel_axis` names the placeholder that stands for each member's key, such as its symbol.\n"
         "  Members with less than half the bars of the median one have no say.\n"
         "- `cash`, `leverage`, `max_gross`, `margin_rate`, `maintenance_margin` and `costs` are those of\n"
-        "  the account that each run opens, see `PaperWallet`.\n\n"
+        "  the account that each run opens, see `PaperWallet`. With 1.0 of `cash`, amounts are multiples of\n"
+        "  it. Fixed fees, slippage by volume and very dear coins want the cash that you will trade with.\n\n"
         "`jobs` is the number of threads, or else as many as there are cores; the result is always the\n"
         "same.")};
 }
