@@ -90,10 +90,12 @@ double days_between(const Snapshot& first, const Snapshot& last) {
 // gaps since it was listed.
 std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
     constexpr std::size_t month = 20;
+    const auto quotes = [&](const Snapshot& bar) { return has_price_of(bar, symbol); };
+    if (std::ranges::any_of(bars.last(std::min(bars.size(), month + 1)), quotes)) return 0;  // as most do
     std::size_t gap = 0, longest = 0;
     bool is_listed = false;
     for (const Snapshot& bar : bars) {
-        const bool has_bar = has_price_of(bar, symbol);
+        const bool has_bar = quotes(bar);
         if (has_bar) longest = std::max(longest, gap);
         is_listed |= has_bar;
         gap = has_bar || !is_listed ? 0 : gap + 1;

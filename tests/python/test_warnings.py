@@ -289,6 +289,11 @@ def test_costs_of_an_interval_that_nobody_tells():
     tagged = [t.Snapshot({("GOLD", "7h"): bar["GOLD"]}) for bar in bars()]
     assert warned(lambda: t.optimize(DOCUMENT, tagged, **search)) == []
 
+    by_name = {symbol: {"commission": {"by_symbol": {symbol: {"fixed": {"amount": 1}}}}} for symbol in ("gold", "GOLD")}
+    (told,) = warned(lambda: t.optimize(DOCUMENT, bars(), **search | dict(costs=by_name["gold"])))
+    assert "the commission is set for `gold`, which the bars never carry" in told
+    assert warned(lambda: t.optimize(DOCUMENT, bars(), **search | dict(costs=by_name["GOLD"]))) == []
+
 
 def test_an_order_by_hand_that_its_bar_refuses():
     wallet = PaperWallet(1000.0)

@@ -204,7 +204,12 @@ Ref optimize(Arguments& arguments) {
     const auto doubts = run_watched(interrupt, [&] { return doubts_about(trials, interrupt.stop()); });
     if (doubts) {
         warn_each(*doubts);
-        warn_each(doubts_about_intervals(trials.account.costs, trials.members.front().market.series(),
+        std::vector<Market::Series> series;
+        for (const PanelMember& member : trials.members) {
+            std::ranges::copy(member.market.series(), std::back_inserter(series));
+        }
+        warn_each(doubts_about_names(trials.account.costs, series));
+        warn_each(doubts_about_intervals(trials.account.costs, series,
                                          "Bars tell it as `{(\"GOLD\", \"1h\"): candle}`"));
     }
     const auto warn_of_choice = [&](std::size_t winner, const auto& choices) {
