@@ -10,7 +10,8 @@ import torvex as t
 from pictures import draw
 
 bars = pandas.read_csv(pathlib.Path(__file__).with_name("bars.csv"), index_col="date")
-days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
+prices = bars[["open", "high", "low", "close", "volume"]]
+days = [{"GOLD": t.Candle(*day)} for day in prices.to_numpy().tolist()]
 
 RULE = """
 root: GOLD

@@ -10,7 +10,8 @@ import torvex as t
 
 here = pathlib.Path(__file__).parent
 bars = pandas.read_csv(here / "bars.csv", index_col="date")
-days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
+prices = bars[["open", "high", "low", "close", "volume"]]
+days = [{"GOLD": t.Candle(*day)} for day in prices.to_numpy().tolist()]
 
 document = (here / "trend.yml").read_text()
 print(document)

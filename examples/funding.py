@@ -15,9 +15,10 @@ bars["funding_rate"] = (0.0003 + 0.02 * bars["close"].pct_change(5)).fillna(0).r
 columns = SchemaBuilder()
 columns.add_real("funding_rate")
 schema = columns.finish()
+rows = bars[["open", "high", "low", "close", "volume", "funding_rate"]].to_numpy().tolist()
 days = [
     {"GOLD": Atom(Candle(*prices), OverlayInfo(schema, [rate]), time=int(day.timestamp() * 1000))}
-    for day, (*prices, rate) in zip(bars.index, bars.to_numpy().tolist())
+    for day, (*prices, rate) in zip(bars.index, rows)
 ]
 
 average = sma(close(), 20)

@@ -32,7 +32,8 @@ def swept(fast, days):
 # Each process that Dask starts reads this file, too, and must not start more of them.
 if __name__ == "__main__":
     bars = pandas.read_csv(pathlib.Path(__file__).with_name("bars.csv"), index_col="date")
-    days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
+    prices = bars[["open", "high", "low", "close", "volume"]]
+    days = [{"GOLD": t.Candle(*day)} for day in prices.to_numpy().tolist()]
 
     # With the address of a scheduler, Client("tcp://...:8786"), the same goes to the machines that it has.
     with Client(n_workers=2, threads_per_worker=1, dashboard_address=None) as client:

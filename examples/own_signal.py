@@ -17,9 +17,8 @@ bars["hold"] = (bars["close"] > bars["close"].rolling(40).mean()).astype(int)
 columns = t.SchemaBuilder()
 columns.add_real("hold")
 schema = columns.finish()
-days = [
-    {"GOLD": t.Atom(t.Candle(*prices), t.OverlayInfo(schema, [hold]))} for *prices, hold in bars.to_numpy().tolist()
-]
+rows = bars[["open", "high", "low", "close", "volume", "hold"]].to_numpy().tolist()
+days = [{"GOLD": t.Atom(t.Candle(*prices), t.OverlayInfo(schema, [hold]))} for *prices, hold in rows]
 rule = t.load_spec(
     """
     root: GOLD

@@ -20,12 +20,16 @@ long:
 """
 
 
+def days_of(bars):
+    prices = bars[["open", "high", "low", "close", "volume"]]
+    return [{"GOLD": t.Candle(*day)} for day in prices.to_numpy().tolist()]
+
+
 def swept(bars):
-    days = [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()]
     grid = [{"FAST": "2..20:2", "SLOW": "25..100:5"}]
     # What lies at the edge lacks neighbours, and is not chosen.
     settings = dict(best_by="sharpe", smooth="triangle:3", smooth_min_support=1.0, metric_names=["sharpe"])
-    return t.optimize(rule, days, grid=grid, **settings)
+    return t.optimize(rule, days_of(bars), grid=grid, **settings)
 
 
 def sharpe(row):
@@ -55,7 +59,7 @@ print("side that are nearly as good. What such a choice earns later is what walk
 
 # What the rule leaves open is set as it was in that row.
 account = t.PaperWallet(10_000.0)
-t.load_spec(rule, params=found.best.params).run(account, [{"GOLD": t.Candle(*day)} for day in bars.to_numpy().tolist()])
+t.load_spec(rule, params=found.best.params).run(account, days_of(bars))
 print(f"Who had traded it on these days would hold {account.position('GOLD'):.1f} units of gold today.")
 
 

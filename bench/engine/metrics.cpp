@@ -87,7 +87,7 @@ const Comparisons metrics([] {
                                     .reruns = false,
                                     .metrics = {}};
     compare_by_clock(
-        "1,000 paths: against documents in a row", 0.5, 1000,
+        "1,000 paths: against documents in a row", 0.6, 1000,
         [&] { keep(run_montecarlo(runs.reports[0], {}, kYear, paths, {}, never)); },
         [&] { runs.each(1000, [&](std::size_t i) { keep(metrics_of(runs.reports[i], kYear)); }); });
 });

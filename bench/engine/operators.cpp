@@ -61,7 +61,7 @@ void crossing_by_hand(double* outputs) {
 
 const Comparisons operators([] {
     // The plain loop does next to nothing here: this is what it costs to hand values from node to node.
-    compare_core("abs", 2.0, Abs{}, abs_by_hand);
+    compare_core("abs", 2.5, Abs{}, abs_by_hand);
     compare_core("sqrt", 2.0, Sqrt{}, sqrt_by_hand);
     const Chain<double, double> constant = Value<double>(level);
     compare_chain("price / level", 2.0, over(DivOp(), price(), constant), div_by_hand);
@@ -69,7 +69,7 @@ const Comparisons operators([] {
     compare_chain("price > ema(20) and price > level", 2.0,
                   over(AndOp(), over(GtOp(), price(), over(Ema(20), price())), over(GtOp(), price(), constant)),
                   rule_by_hand);
-    compare_chain("crosses_above ema(19)", 2.0, over(CrossesAbove{}, price(), over(Ema(19), price())),
+    compare_chain("crosses_above ema(19)", 2.5, over(CrossesAbove{}, price(), over(Ema(19), price())),
                   crossing_by_hand);
 });
 

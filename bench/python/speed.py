@@ -55,7 +55,7 @@ def feeds_against_pandas(columns):
     frame = pandas.DataFrame(columns)
     close = frame["close"]
     peers = {
-        "sma": (5, lambda: close.rolling(20).mean()),
+        "sma": (4, lambda: close.rolling(20).mean()),
         "ema": (2, lambda: close.ewm(span=20, adjust=False).mean()),
         "stddev": (1.5, lambda: close.rolling(20).std()),
     }

@@ -241,6 +241,7 @@ RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const Driv
         run.take(ahead);
     }
     run.close_out();
+    if (options.on_end) options.on_end(strategy);
     return run.finish();
 }
 

@@ -79,7 +79,8 @@ struct DriveOptions {
     // Told of the strategy when it has taken the first bar in, and so has rules for the symbols there, and has not
     // traded yet.
     std::function<void(const Strategy&)> on_start{};
-    const std::atomic<bool>* stop = nullptr;  // asked on every bar; a run that is stopped throws Stopped
+    std::function<void(const Strategy&)> on_end{};  // once the last bar is over
+    const std::atomic<bool>* stop = nullptr;        // asked on every bar; a run that is stopped throws Stopped
 };
 
 // Feeds the bar of each symbol to an account. The strategy is told of the fills, which it also gives.

@@ -1,5 +1,7 @@
 #include "evaluation/bar_doubts.h"
 
+#include <map>
+
 #include "base/text.h"
 #include "wallet/opening.h"
 
@@ -40,8 +42,8 @@ public:
         }
         if (!first_ || has_likely_time_) return doubts;
         doubts.push_back(fill(
-            "the times of the bars are no milliseconds since 1970: the first would be {}. A `datetime` has them as "
-            "`int(stamp.timestamp() * 1000)`",
+            "the times of the bars are no milliseconds since 1970: the first would be {}. Those of a date are "
+            "`int(pandas.Timestamp(date).timestamp() * 1000)`",
             first_->as_text()));
         return doubts;
     }
@@ -49,7 +51,7 @@ public:
 private:
     // Bars of one cadence lie one after the other. Those of several may come when each of them ends.
     void compare(const Snapshot::Entry& series, Timestamp now) {
-        if (now > last_ || series.stream != series_->stream) return;
+        if (now > last_ || series.stream != series_->stream || is_hour_again(last_, now)) return;
         if (now < last_ && falling_.empty()) {
             falling_ = fill(
                 "the bars go back in time, from {} to {}. They are taken as they come, so the oldest has to be first",
@@ -74,6 +76,15 @@ Doubts doubts_about(std::span<const Snapshot> bars) {
     Inspection inspection;
     for (const Snapshot& bar : bars) inspection.take(bar);
     return std::move(inspection).told();
+}
+
+// They do so on a Sunday, before the morning.
+bool is_hour_again(Timestamp last, Timestamp now) {
+    using namespace std::chrono;
+    const sys_time<milliseconds> time{milliseconds(now.milliseconds)};
+    const auto day = floor<days>(time);
+    const milliseconds back(last.milliseconds - now.milliseconds);
+    return weekday(day) == Sunday && time - day < 4h && milliseconds(0) <= back && back <= 1h;
 }
 
 std::optional<Gap> find_gap(std::span<const Snapshot> bars, const SeriesSet* read) {
@@ -118,6 +129,29 @@ std::string doubt_about_gap(std::string_view price, std::string_view place) {
         "{} has prices, but its {} is NaN: whatever reads that has no value as long as it looks back on it. Mend "
         "such bars, or drop them",
         place, price);
+}
+
+Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol) {
+    constexpr std::size_t few = 5;
+    if (outside < few || 50 * outside < bars) return {};
+    return {fill(
+        "{} of {} closes{} lie outside of the high and the low of their bars, as adjusted closes do beside other prices "
+        "that are not: orders fill at one kind, and are judged by the other. Adjust all four, or none",
+        outside, bars, symbol.empty() ? "" : fill(" of {}", symbol))};
+}
+
+Doubts doubts_about_closes(std::span<const Snapshot> bars) {
+    std::map<Symbol, std::size_t> outside;
+    for (const Snapshot& bar : bars) {
+        for (const auto& [symbol, stream, atom] : bar.entries()) {
+            if (symbol && atom.candle && !spans(*atom.candle, atom.candle->close)) ++outside[*symbol];
+        }
+    }
+    for (const auto& [symbol, closes] : outside) {
+        Doubts told = doubts_about_closes(closes, bars.size(), symbol.str());
+        if (!told.empty()) return told;
+    }
+    return {};
 }
 
 }  // namespace torvex

@@ -11,6 +11,9 @@ using Doubts = std::vector<std::string>;  // each a sentence to the caller
 // Looks at the times of all bars once, in the order in which they will be fed, and tells the first of each fault.
 Doubts doubts_about(std::span<const Snapshot> bars);
 
+// Whether a time comes again on the night when clocks go back: local times have an hour twice then, and are sound.
+bool is_hour_again(Timestamp last, Timestamp now);
+
 // The first bar that has prices, but lacks one, and what is to be told of it.
 struct Gap {
     std::size_t row;
@@ -31,5 +34,9 @@ std::string doubt_about_gap(std::string_view price, std::string_view place);
 // A bar that opens outside of itself has no open for a run. Tells of the first.
 std::optional<std::string> doubt_about_opens(std::span<const Snapshot> bars);
 std::string doubt_about_open(const Candle& candle, std::string_view place);
+
+// Adjusted closes lie outside of their bars beside raw prices: not on one, but on many. A symbol is named where it has one.
+Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol = {});
+Doubts doubts_about_closes(std::span<const Snapshot> bars);
 
 }  // namespace torvex

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "evaluation/level_doubts.h"
 #include "evaluation/rule_doubts.h"
+#include "evaluation/run_document.h"
 #include "metrics/positions.h"
 
 namespace torvex {
@@ -17,7 +18,31 @@ bool has_price_of(const Snapshot& bar, const Symbol& symbol) {
     return candle && candle->has_price();
 }
 
+std::string written(const Selector& series) {
+    return series.symbol ? series.symbol->str() : series.stream->str();
+}
+
+// Children of a portfolio begin together, so none trades before the youngest symbol of all is listed and known well enough.
+Doubts wait_for_child(const EndedRun& run) {
+    const Awaited* last = nullptr;
+    std::size_t waited = run.bars.size() / 2;
+    for (const Awaited& awaited : run.rules.awaited) {
+        const PickedSeries series{awaited.series, false, true};
+        std::size_t bar = 0;
+        for (std::uint64_t left = awaited.bars; left > 0 && bar < run.bars.size(); ++bar) {
+            left -= series.find(run.bars[bar]) != nullptr;
+        }
+        if (bar > std::max<std::uint64_t>(waited, awaited.bars)) waited = bar, last = &awaited;
+    }
+    if (!last) return {};
+    return {fill(
+        "nothing was traded on the first {} of {} bars: the children of a portfolio begin together, and `{}` waits for "
+        "{} bars of {}. In a strategy of many symbols each begins on its own",
+        waited, run.bars.size(), last->child, last->bars, written(last->series))};
+}
+
 Doubts long_wait(const EndedRun& run) {
+    if (Doubts told = wait_for_child(run); !told.empty()) return told;
     const std::size_t bars = run.report.equity_curve.size();
     const std::uint64_t patience = run.rules.readiness.stable_bars();
     const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
@@ -54,19 +79,30 @@ Doubts worthless(const EndedRun& run) {
     return {};
 }
 
+// How many days lie between two bars, or a year where they have no times.
+double days_between(const Snapshot& first, const Snapshot& last) {
+    const Atom *begin = first.timed_atom(), *end = last.timed_atom();
+    if (!begin || !begin->time || !end || !end->time) return 365.0;
+    return static_cast<double>(end->time->milliseconds - begin->time->milliseconds) / 86'400'000.0;
+}
+
 // On how many bars at the end a symbol has none, where that is no night, no weekend and no slow cadence: these are known by the
 // gaps since it was listed.
 std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
     constexpr std::size_t month = 20;
+    const auto quotes = [&](const Snapshot& bar) { return has_price_of(bar, symbol); };
+    if (std::ranges::any_of(bars.last(std::min(bars.size(), month + 1)), quotes)) return 0;  // as most do
     std::size_t gap = 0, longest = 0;
     bool is_listed = false;
     for (const Snapshot& bar : bars) {
-        const bool has_bar = has_price_of(bar, symbol);
+        const bool has_bar = quotes(bar);
         if (has_bar) longest = std::max(longest, gap);
         is_listed |= has_bar;
         gap = has_bar || !is_listed ? 0 : gap + 1;
     }
-    return gap > std::max(month, 5 * longest) ? gap : 0;
+    if (gap <= std::max(month, 5 * longest)) return 0;
+    // The file of a symbol may end a day early, which are 1440 minutes.
+    return days_between(bars[bars.size() - gap - 1], bars.back()) < 7.0 ? 0 : gap;
 }
 
 // What is held and has no bar for long before the end.
@@ -142,11 +178,27 @@ Doubts short_of_cash(const EndedRun& run) {
         cut, purchases)};
 }
 
-// Some statistics take a variance near zero for none.
-Doubts tiny_prices(const EndedRun& run) {
-    const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
-    if (!did_nothing || !run.rules.ignore_tiny || !run.closes.are_tiny()) return {};
-    return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
+Doubts tiny_moves(const EndedRun& run) {
+    if (!run.rules.ignore_tiny || !sees_little(run.taken_for_equal, run.report.equity_curve.size())) return {};
+    return {kTinyMoves};
+}
+
+// Without a size there are no trades, and without trades no other size.
+Doubts lost_size(const EndedRun& run) {
+    const std::set<Symbol>& symbols = run.rules.without_size;
+    const std::size_t bars = run.report.equity_curve.size();
+    Positions positions(run.report.open_positions);
+    const BarFill* last = nullptr;
+    for (const BarFill& fill : run.report.fills) {
+        (void)positions.book(fill);
+        if (symbols.contains(fill.fill.symbol)) last = &fill;
+    }
+    const auto is_of_them = [&](const Units& held) { return symbols.contains(held.symbol); };
+    if (!last || last->bar > bars / 2 || std::ranges::any_of(positions.held(), is_of_them)) return {};
+    return {fill(
+        "{} was traded on bar {} of {} for the last time: its size goes by what the strategy has earned, and has been 0 "
+        "since. So it stays, unless the rule gives a least one",
+        last->fill.symbol.str(), last->bar, bars)};
 }
 
 Doubts no_volume(const EndedRun& run) {
@@ -172,14 +224,16 @@ Doubts no_trade(const EndedRun& run) {
                  report.rejections.size(), bar, rejection.symbol.str(), text(rejection.error))};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,      stranded,    short_of_cash,
-                                                  passed_levels, passed_spreads, tiny_prices, no_volume};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
+                                                  short_of_cash, passed_levels, passed_spreads,
+                                                  tiny_moves,    no_volume,     lost_size};
 
 }  // namespace
 
-const char* const kTinyPrices =
-    "`zscore`, `skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio` see no movement in so "
-    "small ones. They do in prices that are multiplied by a million";
+const char* const kTinyMoves =
+    "the prices differ by less than a millionth on many bars, and a statistic takes them for equal there: so do `zscore`, "
+    "`skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio`. Prices that are multiplied by a "
+    "million show it more";
 
 const char* const kNoVolume =
     "the volume is read, and the bars have none: `mfi` then is 100, `obv` and `ad` stand still, and `vwap` and bars by "
@@ -194,10 +248,24 @@ KnownRules known_rules(const BegunRun& run, const Doubts& told) {
         if (is_level && rule.constant && rule.left) {
             known.of_spreads.push_back({*rule.left, *rule.right, rule.use, rule.side, *rule.constant});
         }
+        if (rule.child) {
+            for (const NamedSeries& series : named_series(rule.shape.series)) {
+                known.awaited.push_back({*rule.child, series.selector, rule.readiness.stable_bars()});
+            }
+        }
         known.read_volume |= rule.shape.reads_volume;
         known.ignore_tiny |= rule.shape.ignores_tiny;
     });
     return known;
+}
+
+void take_end(const Strategy& strategy, KnownRules& known) {
+    each_rule(strategy, [&](const RuleFacts& rule) {
+        const Symbol* symbol = rule.symbol ? rule.symbol : rule.left;
+        const bool goes_by_trades =
+            rule.use == RuleFacts::Use::size && !rule.constant && !rule.shape.reads_input;
+        if (goes_by_trades && symbol && rule.value == 0.0) known.without_size.insert(*symbol);
+    });
 }
 
 Closes closes_of(std::span<const double> closes) {

@@ -35,6 +35,17 @@ const char* fault_of(const RuleFacts& rule, const Prices& prices) {
     return is_far ? "which no price comes near" : nullptr;
 }
 
+// What a level is for a position that opens at the price of a bar.
+MaybeReal level_from(const RuleFacts& rule, const Snapshot& bar, double price) {
+    RunCells cells;
+    Joint<Position> position = *rule.position;
+    Chain<Snapshot, double> level = *rule.level;
+    position.join_run(cells);
+    level.join_run(cells);
+    *position = {.size = toward(rule.side, 1.0), .entry = price, .peak = price, .trough = price};
+    return level->update(bar);
+}
+
 }  // namespace
 
 Doubts odd_sizes(const BegunRun& run) {
@@ -68,6 +79,44 @@ Doubts odd_levels(const BegunRun& run) {
                  rule.use == Use::stop ? "stop-loss" : "take-profit", rule.side == Side::buy ? "long" : "short",
                  rule.symbol->str(), *rule.constant, fault,
                  (rule.use == Use::stop) == (rule.side == Side::buy) ? "0.95" : "1.05"));
+    });
+    return doubts;
+}
+
+// 5 % of the entry are taken for 5 % below it.
+Doubts far_stops(const BegunRun& run) {
+    Doubts doubts;
+    if (run.market.bars().empty()) return doubts;
+    const Snapshot& bar = run.market.bars().front();
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        const bool may_be_far = rule.use == Use::stop && rule.side == Side::buy && !rule.constant;
+        if (!doubts.empty() || !may_be_far || !rule.symbol || !rule.position) return;
+        const Candle* candle = bar.bar_of(*rule.symbol);
+        if (!candle || !candle->has_price()) return;
+        const double left = level_from(rule, bar, candle->close).value_or(0.0) / candle->close;  // 0 is none
+        if (!(0.0 < left && left < 0.5)) return;
+        doubts.push_back(fill(
+            "the stop-loss of long positions in {} lies at {} % of the price, where {} % are lost. One that is "
+            "{} % below the entry is `!mul {lhs: entry, rhs: {}}`",
+            rule.symbol->str(), std::round(100.0 * left), std::round(100.0 - 100.0 * left),
+            std::round(100.0 * left), std::round(100.0 - 100.0 * left) / 100.0));
+    });
+    return doubts;
+}
+
+// The spread lies between what the left symbol costs and what the right one does, below zero.
+Doubts vain_spreads(const BegunRun& run) {
+    Doubts doubts;
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        if (!doubts.empty() || !rule.constant || !rule.left || rule.use == Use::size) return;
+        const double most = prices_of(*rule.left, run.market.bars()).highest,
+                     least = -prices_of(*rule.right, run.market.bars()).highest;
+        if (least < *rule.constant && *rule.constant < most) return;
+        doubts.push_back(fill(
+            "the {} of {} spreads is {}, and `close({}) - close({})` lies between {} and {}: it is a value of that, "
+            "and no price",
+            rule.use == Use::stop ? "stop-loss" : "take-profit", rule.side == Side::buy ? "long" : "short",
+            *rule.constant, rule.left->str(), rule.right->str(), least, most));
     });
     return doubts;
 }

@@ -8,6 +8,8 @@ namespace torvex {
 
 Doubts odd_sizes(const BegunRun& run);
 Doubts odd_levels(const BegunRun& run);
+Doubts far_stops(const BegunRun& run);
+Doubts vain_spreads(const BegunRun& run);
 
 // Of signals that no bar can change.
 Doubts vain_comparisons(const BegunRun& run);

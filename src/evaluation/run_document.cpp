@@ -83,7 +83,7 @@ Result<RunReport> run_document(const StrategyDocument& document, const Market& m
     Result<PaperWallet> account = settings.open(market);
     if (!account) return std::unexpected(std::move(account.error()));
     const Result<std::unique_ptr<Strategy>> strategy =
-        document.build(lent(*market.columns()), account->equity(), market.known());
+        document.build(lent(*market.columns()), account->equity(), {market.known(), stop});
     if (!strategy) return std::unexpected(strategy.error());
     (*strategy)->keep_only_what_is_read();
     SnapshotSource bars(market.bars(), market.known() ? market.known()->bars() : BarsAhead());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <ranges>
 
 #include "base/text.h"
 #include "evaluation/cost_doubts.h"
@@ -54,6 +55,20 @@ Doubts misnamed_symbols(const BegunRun& run) {
     return {};
 }
 
+// What an account can hold of something so dear is lost in roundings.
+Doubts little_cash(const BegunRun& run) {
+    if (run.market.bars().empty()) return {};
+    const double equity = run.account.equity();
+    for (const Snapshot::Entry& entry : run.market.bars().front().entries()) {
+        if (!entry.symbol || !entry.atom.candle || !run.strategy.trades(*entry.symbol)) continue;
+        const double price = entry.atom.candle->close;
+        if (!(price > 1e6 * equity)) continue;
+        return {fill("a unit of {} costs {}, and the account has {}: what that buys is too little to count",
+                     entry.symbol->str(), price, equity)};
+    }
+    return {};
+}
+
 // A day's bar may come when the day has ended, after those of its hours.
 bool spans(const Snapshot::Entry& bar, std::int64_t time) {
     if (!bar.stream) return false;
@@ -62,8 +77,43 @@ bool spans(const Snapshot::Entry& bar, std::int64_t time) {
     return cadence && 0 < passed && passed < static_cast<std::int64_t>(cadence->seconds() * 1000);
 }
 
-constexpr Doubts (*kDoubts[])(const BegunRun&) = {unread_rules, misnamed_symbols, odd_costs,
-                                                  odd_sizes,    odd_levels,       vain_comparisons};
+// Whether a rule builds bars of so many others, as the state of its chain tells.
+bool builds_bars(const Json& state, std::uint64_t of) {
+    const auto builds = [of](const Json& part) { return builds_bars(part, of); };
+    if (const Json::List* parts = state.list()) return std::ranges::any_of(*parts, builds);
+    if (!state.object()) return false;
+    return state["every"] == Json(of) || std::ranges::any_of(*state.object() | std::views::values, builds);
+}
+
+// Days that are built of hours are counted, and not read from a clock: where an hour is missing, all later ones are shifted.
+Doubts shifted_days(const BegunRun& run) {
+    constexpr std::int64_t day = 24 * 60 * 60 * 1000;
+    const auto each_step = [&](auto action) {
+        std::optional<Timestamp> last;
+        for (const Snapshot& bar : run.market.bars()) {
+            const Atom* timed = bar.timed_atom();
+            if (!timed) continue;
+            if (last && last < timed->time) action(*last, timed->time->milliseconds - last->milliseconds);
+            last = timed->time;
+        }
+    };
+    std::int64_t step = day;
+    each_step([&](Timestamp, std::int64_t passed) { step = std::min(step, passed); });
+    if (step == day || day % step != 0) return {};
+    std::optional<Timestamp> gap;
+    each_step([&](Timestamp last, std::int64_t passed) {
+        if (!gap && (passed - step) % day != 0) gap = last;
+    });
+    if (!gap || !builds_bars(run.strategy.save_state(), day / step)) return {};
+    return {fill(
+        "days are built of {} bars, and after {} some are missing: all later ones begin at another hour. A series of days "
+        "has none of that: `pick(symbol, freq=\"1d\")`, whose last value `latch` holds",
+        day / step, gap->as_text())};
+}
+
+constexpr Doubts (*kDoubts[])(const BegunRun&) = {
+    unread_rules, misnamed_symbols, odd_costs,        odd_sizes,    odd_levels,
+    far_stops,    vain_spreads,     vain_comparisons, shifted_days, little_cash};
 
 }  // namespace
 
@@ -104,7 +154,7 @@ Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks) {
                                                 : "the time and an overlay column";
     return {fill(
         "{} reads {} of the bars, and they have none: it never has a value. An `Atom` can have it, which `update`, "
-        "documents and portfolios take",
+        "documents and portfolios take. The dates of a frame are not read",
         reader, part)};
 }
 

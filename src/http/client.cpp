@@ -23,6 +23,17 @@ class PoolLock {
     static inline std::mutex pools;
 };
 
+// CURLMOPT_QUICK_EXIT, which headers before 8.20 don't name.
+constexpr auto kQuickExit = static_cast<CURLMoption>(21);
+
+void* open_connections(const Libcurl& curl) {
+    void* connections = curl.multi_init();
+    // From 8.20 on the threads that look up names belong to the connections, and closing these would wait for them.
+    // Older libraries refuse this, and a transfer says it to them.
+    curl.multi_setopt(connections, kQuickExit, 1L);
+    return connections;
+}
+
 }  // namespace
 
 struct Client::Pool {
@@ -49,7 +60,7 @@ void* Client::borrow() const {
     const Libcurl* curl = Libcurl::get();
     const PoolLock lock;
     std::vector<void*>& idle = pool_->own();
-    if (idle.empty()) return curl ? curl->multi_init() : nullptr;
+    if (idle.empty()) return curl ? open_connections(*curl) : nullptr;
     void* connections = idle.back();
     idle.pop_back();
     return connections;

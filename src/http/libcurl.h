@@ -26,6 +26,7 @@ public:
     decltype(&curl_slist_free_all) slist_free_all = find("curl_slist_free_all");
 
     decltype(&curl_multi_init) multi_init = find("curl_multi_init");
+    decltype(&curl_multi_setopt) multi_setopt = find("curl_multi_setopt");
     decltype(&curl_multi_add_handle) multi_add_handle = find("curl_multi_add_handle");
     decltype(&curl_multi_perform) multi_perform = find("curl_multi_perform");
     decltype(&curl_multi_info_read) multi_info_read = find("curl_multi_info_read");

@@ -25,8 +25,9 @@ struct Dmi {
         const double high = (*previous)[0], low = (*previous)[1], close = (*previous)[2];
         *previous = now;
         const double up = bar.high - high, down = low - bar.low;
-        const double rise = value_if((up > down) & (up > 0.0), up),
-                     fall = value_if((down > up) & (down > 0.0), down), moved = true_range(bar, close);
+        const double lead = up - down, least = kPriceRounding * std::fabs(bar.high);
+        const double rise = value_if((lead > least) & (up > 0.0), up),
+                     fall = value_if((lead < -least) & (down > 0.0), down), moved = true_range(bar, close);
         // A bar that one of the averages would skip is skipped by all, so that they are averages of the same
         // bars.
         if (!std::isfinite(rise + fall + moved)) [[unlikely]]

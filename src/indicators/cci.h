@@ -2,6 +2,7 @@
 // their mean absolute deviation.
 #pragma once
 
+#include "indicators/movement.h"
 #include "indicators/windows/window_stats.h"
 #include "runtime/operator.h"
 
@@ -15,8 +16,9 @@ struct Cci {
 
     MaybeReal push(double x) {
         if (!stats.update(x)) return {};
-        const double deviation = stats.mean_abs_dev();
-        return deviation == 0.0 ? 0.0 : (x - stats.mean()) / (deviation * 0.015);
+        const double mean = stats.mean(), deviation = stats.mean_abs_dev();
+        // Typical prices that are equal may differ by a rounding.
+        return deviation <= kPriceRounding * std::fabs(mean) ? 0.0 : (x - mean) / (deviation * 0.015);
     }
     Readiness readiness(Readiness source) const { return source.then(stats.period() - 1); }
     static constexpr auto fields() { return std::tuple{state("stats", &Cci::stats)}; }

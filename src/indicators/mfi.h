@@ -2,7 +2,8 @@
 // `period` steps from one bar to the next.
 #pragma once
 
-#include "indicators/windows/term_window.h"
+#include "indicators/movement.h"
+#include "indicators/windows/window_stats.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -12,7 +13,7 @@ struct Mfi {
     static constexpr Range spans{0, 100};
     static constexpr bool keeps_value = true, reads_volume = true;
     MaybeReal previous_typical;
-    TermWindow positive, negative;
+    WindowStats positive, negative;  // the flows of rising bars, and of falling ones
 
     explicit Mfi(std::size_t period) : positive(period), negative(period) {}
 
@@ -23,7 +24,9 @@ struct Mfi {
         // Where one of the prices is not finite the flow is unknown: this makes it NaN, and both products
         // below.
         const double move = typical - *before, flow = bar.volume * typical + 0.0 * move;
-        const int rises = move > 0.0, falls = move < 0.0;
+        // The same three prices may add up to another sum in another order.
+        const double least = kPriceRounding * std::fabs(typical);
+        const int rises = move > least, falls = move < -least;
         negative.update(falls * flow);
         if (!positive.update(rises * flow)) return {};
 

@@ -1,13 +1,26 @@
-// How far a price moved from one bar to the next. A step from or to a price that is not finite is no movement,
-// so that one bad price neither counts as a rise nor its correction as a fall.
+// What counts as a movement of a price.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <limits>
 
 namespace torvex {
 
+// What part of a price its roundings may make up. Prices that lie closer together are equal, and distances between prices
+// are, too: 1.1174 - 1.1173 is a little less than 1.1173 - 1.1172.
+inline constexpr double kPriceRounding = 1e-12;
+
+// Whether two extremes are equal but for roundings. While a price stands still, those of its averages go on moving.
+inline bool is_flat(double lowest, double highest) {
+    const double largest = std::max(std::fabs(lowest), std::fabs(highest));
+    return std::fabs(highest - lowest) <= 1e-9 * std::min(largest, std::numeric_limits<double>::max());
+}
+
+// How far a price moved from one bar to the next. A step from or to a price that is not finite is no movement,
+// so that one bad price neither counts as a rise nor its correction as a fall.
 inline double movement(double from, double to) {
     const double distance = to - from;
     return std::isfinite(distance) ? distance : 0.0;

@@ -2,7 +2,7 @@
 // Each estimator averages one variance term a bar over the last `period` bars.
 #pragma once
 
-#include "indicators/windows/term_window.h"
+#include "indicators/windows/window_stats.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -10,7 +10,7 @@ namespace torvex {
 template <class Estimator>
 struct RangeVolatility {
     using Step = double(Candle);
-    TermWindow terms;
+    WindowStats terms;
 
     explicit RangeVolatility(std::size_t period) : terms(period) {}
 

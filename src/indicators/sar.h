@@ -1,6 +1,7 @@
 // Parabolic stop and reverse: a stop level that follows a trend ever closer, until a bar trades through it.
 #pragma once
 
+#include "indicators/movement.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -55,7 +56,7 @@ private:
     // The second bar tells the direction of the first trend.
     double open(const Candle& bar) {
         const double up = bar.high - previous_high_, down = previous_low_ - bar.low;
-        start_trend(!(down > 0.0 && up < down), bar);
+        start_trend(!(down > 0.0 && down - up > kPriceRounding * std::fabs(bar.high)), bar);
         const double level = is_long_ ? previous_low_ : previous_high_;
         next_level_ = towards_extreme(level);
         return level;

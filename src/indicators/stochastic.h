@@ -2,6 +2,7 @@
 // Over an Rsi it is the stochastic RSI.
 #pragma once
 
+#include "indicators/movement.h"
 #include "indicators/windows/window_extreme.h"
 #include "runtime/operator.h"
 
@@ -18,8 +19,7 @@ struct Stochastic {
     MaybeReal push(double x) {
         const MaybeReal lowest = min.update(x), highest = max.update(x);
         if (!lowest || !highest) return {};
-        const double range = *highest - *lowest;
-        return range == 0.0 ? 0.0 : (x - *lowest) / range;
+        return is_flat(*lowest, *highest) ? 0.0 : (x - *lowest) / (*highest - *lowest);
     }
     Readiness readiness(Readiness source) const { return source.then(min.period() - 1); }
     static constexpr auto fields() {

@@ -1,14 +1,14 @@
 // Volume-weighted average price of the last `period` bars.
 #pragma once
 
-#include "indicators/windows/outweighs.h"
+#include "indicators/windows/largest_sum.h"
 #include "indicators/windows/ring.h"
 #include "runtime/operator.h"
 
 namespace torvex {
 
 // The average is not finite while the window holds a bar with a number that is not. Where all volumes are 0
-// there is no average, whatever rounding errors the sums have gathered.
+// there is no average.
 struct Vwap {
     using Step = double(Candle);
     static constexpr bool keeps_value = true, reads_volume = true;
@@ -17,66 +17,71 @@ struct Vwap {
     std::uint64_t period;
     Ring<Traded> window;
     double sum_pv = 0.0, sum_volume = 0.0;
-    std::size_t quiet = 0;  // the bars since the last one with volume
+    LargestSum largest_pv, largest_volume;
 
     explicit Vwap(std::size_t period) : period(period), window(period) {}
 
     MaybeReal push(const Candle& bar) {
         const Traded traded{bar.typical() * bar.volume, bar.volume};
-        count(traded);
         if (window.is_full()) {
             const auto [oldest_pv, oldest_volume] = window.replace_oldest(traded);
             sum_pv = (sum_pv + traded[0]) - oldest_pv;
             sum_volume = (sum_volume + traded[1]) - oldest_volume;
-            if (may_outweigh(oldest_pv, sum_pv)) [[unlikely]]
-                use(sums_without({oldest_pv, oldest_volume}, {sum_pv, sum_volume}, window.runs()));
-        } else {
-            sum_pv = traded[0] + sum_pv;
-            sum_volume = traded[1] + sum_volume;
-            window.push(traded);
-            if (!window.is_full()) return {};
+            if (int(largest_pv.dwarfs(sum_pv)) | int(largest_volume.dwarfs(sum_volume))) [[unlikely]] {
+                if (helps_to_add_up(oldest_pv, sum_pv) && helps_to_add_up(oldest_volume, sum_volume)) add_up();
+            }
+            return average();
         }
-        if (quiet >= period) [[unlikely]] {
-            sum_pv = sum_volume = 0.0;
-            return {};
-        }
-        return average();
+        sum_pv = traded[0] + sum_pv;
+        sum_volume = traded[1] + sum_volume;
+        follow_sums();
+        window.push(traded);
+        return window.is_full() ? average() : MaybeReal();
     }
     Readiness readiness(Readiness source) const { return source.then(period - 1); }
 
     void clear() { *this = Vwap(period); }
-    void loaded() {
-        quiet = 0;
-        window.each([&](const Traded& traded) { count(traded); });
-        // Sums that were saved when they were not finite say nothing of the window.
-        if (!std::isfinite(sum_pv + sum_volume)) use(sums_of(window.runs()));
-    }
     static constexpr auto fields() {
         return std::tuple{parameter("period", &Vwap::period), state("window", &Vwap::window),
                           gappy_state("sum_pv", &Vwap::sum_pv), gappy_state("sum_volume", &Vwap::sum_volume)};
     }
 
-private:
-    void count(const Traded& traded) { quiet = traded[1] == 0.0 ? quiet + 1 : 0; }
+    friend void save_fields(const Vwap& vwap, Json::Object& state) {
+        save_fields<Vwap>(vwap, state);
+        vwap.largest_pv.save(state, "largest_pv");
+        vwap.largest_volume.save(state, "largest_volume");
+    }
+    friend Status load_fields(const Json& saved, Vwap& vwap) {
+        if (Status status = load_fields<Vwap>(saved, vwap); !status) return status;
+        const auto [sum_pv, sum_volume] = sums_of(vwap.window.runs());
+        if (!is_sum(vwap.sum_pv, sum_pv) || !is_sum(vwap.sum_volume, sum_volume)) vwap.add_up();
+        vwap.largest_pv.load(saved, "largest_pv", vwap.sum_pv);
+        vwap.largest_volume.load(saved, "largest_volume", vwap.sum_volume);
+        return {};
+    }
 
+private:
     MaybeReal average() const { return sum_volume == 0.0 ? MaybeReal() : sum_pv / sum_volume; }
 
-    void use(const Traded& sums) { sum_pv = sums[0], sum_volume = sums[1]; }
-
-    using Runs = std::array<std::span<const Traded>, 2>;
-    static Traded sums_of(Runs runs) {
-        Traded sums{};
-        for (const auto run : runs) {
-            for (const auto& [pv, volume] : run) sums = {sums[0] + pv, sums[1] + volume};
-        }
-        return sums;
+    void follow_sums() {
+        largest_pv.follow(sum_pv);
+        largest_volume.follow(sum_volume);
+    }
+    void add_up() {
+        std::tie(sum_pv, sum_volume) = sums_of(window.runs());
+        largest_pv.restart(sum_pv);
+        largest_volume.restart(sum_volume);
     }
     // Takes no reference to the window, so that the loop around it can keep the sums in registers.
-    static Traded sums_without(Traded left, Traded sums, Runs runs) {
-        const auto weighs = [&](std::size_t i) {
-            return outweighs(left[i], sums[i], runs, [i](const Traded& traded) { return traded[i]; });
-        };
-        return weighs(0) || weighs(1) ? sums_of(runs) : sums;
+    static std::pair<double, double> sums_of(std::array<std::span<const Traded>, 2> runs) {
+        double sum_pv = 0.0, sum_volume = 0.0;
+        for (const auto run : runs) {
+            for (const auto& [pv, volume] : run) {
+                sum_pv = sum_pv + pv;
+                sum_volume = sum_volume + volume;
+            }
+        }
+        return {sum_pv, sum_volume};
     }
 };
 

@@ -2,6 +2,7 @@
 // their range to -100 at its bottom.
 #pragma once
 
+#include "indicators/movement.h"
 #include "indicators/windows/window_extreme.h"
 #include "runtime/operator.h"
 
@@ -19,8 +20,7 @@ struct WilliamsR {
     MaybeReal push(const Candle& bar) {
         const MaybeReal high = highest.update(bar.high), low = lowest.update(bar.low);
         if (!high || !low) return {};
-        const double range = *high - *low;
-        return range == 0.0 ? 0.0 : (*high - bar.close) * -100.0 / range;
+        return is_flat(*low, *high) ? 0.0 : (*high - bar.close) * -100.0 / (*high - *low);
     }
     Readiness readiness(Readiness source) const { return source.then(highest.period() - 1); }
     static constexpr auto fields() {

@@ -37,6 +37,10 @@ public:
 
     // From here on every position counts as opened on `bar`.
     void restart(std::uint64_t bar);
+    // And as bought at the price that this gives for its symbol.
+    void reprice(const auto& price_of) {
+        for (Open& open : open_) open.position.entry_price = price_of(open.position.symbol);
+    }
     void scale(double share);  // each becomes this share of itself
 
 private:

@@ -25,11 +25,12 @@ std::vector<double> per_bar_returns(std::span<const double> equity, double initi
 
 void per_bar_returns(std::span<const double> equity, double initial_equity, std::vector<double>& returns) {
     make_room(returns, equity.size());
+    returns.resize(equity.size());
     double before = initial_equity;
-    for (const double value : equity) {
-        const double change = (value - before) / before;
-        returns.push_back(before == 0.0 ? 0.0 : change);
-        before = value;
+    for (std::size_t bar = 0; bar < equity.size(); ++bar) {
+        const double change = (equity[bar] - before) / before;
+        returns[bar] = before == 0.0 ? 0.0 : change;
+        before = equity[bar];
     }
 }
 

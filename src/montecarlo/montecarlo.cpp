@@ -127,8 +127,8 @@ MonteCarlo run_montecarlo(const RunReport& report, std::span<const Snapshot> mar
         result.samples.push_back(
             {"null_rerun", sample_rows(config.permutations, resampler, stop, [&](const auto& order) {
                  ReorderedBars bars(reordered, order);
-                 const std::optional<RunReport> by_chance = rerun(bars);
-                 return by_chance ? values_of(whole_run(*by_chance), metrics, settings) : Row(metrics.size());
+                 const RunReport by_chance = rerun(bars);
+                 return values_of(whole_run(by_chance), metrics, settings);
              })});
     }
 

@@ -42,8 +42,8 @@ struct MonteCarlo {
     std::vector<SampleSet> samples;
 };
 
-// Runs the strategy over these bars, on a new account. Nothing where the run fails.
-using Rerun = std::function<std::optional<RunReport>(BarSource& bars)>;
+// Runs the strategy over these bars, on a new account.
+using Rerun = std::function<RunReport(BarSource& bars)>;
 
 // Judges the run that a strategy made over the bars of the market. The settings have passed their check. `rerun` is
 // called from several threads at once, and only where the settings ask for it.

@@ -155,7 +155,10 @@ void share_rest(Clearing& clearing, const Fill& fill, Moves& parts) {
     const double shared = rest - std::copysign(given_up, rest);
     if (!is_flat(shared)) share_among_holders(clearing, fill.symbol, shared, parts);
     const double left = fill.signed_units() - sum(parts);
-    if (!is_flat(left, fill.units)) parts.push_back({kNobody, left, {}});
+    if (!is_flat(left, fill.units)) return parts.push_back({kNobody, left, {}});
+    // What is too little to count would add up over the fills, until the children hold something else than the account.
+    const auto size = [](const Flow::Move& part) { return std::fabs(part.delta); };
+    if (!parts.empty()) std::ranges::max_element(parts, {}, size)->delta += left;
 }
 
 // What children trade with each other, and the account not at all.

@@ -15,7 +15,13 @@ Result<const Json::List*> states(std::string_view key, const Json& saved, std::s
 }  // namespace
 
 void Children::each_rule(const TellRule& tell) const {
-    for (const PortfolioChild& child : *this) torvex::each_rule(*child.strategy, tell);
+    for (const PortfolioChild& child : *this) {
+        const bool is_awaited = !child.strategy->is_ready();
+        torvex::each_rule(*child.strategy, [&](RuleFacts rule) {
+            if (is_awaited) rule.child = &child.name;
+            tell(rule);
+        });
+    }
 }
 void Shares::each_rule(const TellRule& tell) const {
     for (const Source& share : *this) tell({.shape = share->shape(), .readiness = share->readiness()});

@@ -168,7 +168,7 @@ void Portfolio::rebalance(const Wallet& account, bool is_due) {
         }
         const Remains remains = remains_of(ledger, clearing_.marks, due, most);
         clearing_.least_cash[row] = remains.cash;
-        for (const Units& most : scale_down_(held, remains.excess)) clearing_.scale_down(row, most);
+        for (const Units& smaller : scale_down_(held, remains.excess)) clearing_.scale_down(row, smaller);
     }
     move_capital();
 }

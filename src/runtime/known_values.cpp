@@ -34,10 +34,11 @@ public:
         for (Wait& wait : waits) lend(wait.series);
     }
 
-    void work_out(Chain chain) {
+    void work_out(Chain chain, const std::atomic<bool>& stop) {
         values_.reserve(bars_.size());
         MaybeReal slice[kSlice];
         for (std::span<const Snapshot> left = bars_; !left.empty();) {
+            if (stop) throw Stopped("interrupted");
             const std::size_t count = std::min(kSlice, left.size());
             const Slice<double> values = chain->update_slice(left.first(count), slice);
             values_.insert(values_.end(), values.begin(), values.end());
@@ -113,7 +114,8 @@ std::optional<KnownValues::Known> KnownValues::find(const std::string& expressio
     return known ? std::optional(Known{Reader(*known), known->expressions}) : std::nullopt;
 }
 
-KnownValues::Chain KnownValues::add(std::string expression, Chain chain, std::size_t expressions) {
+KnownValues::Chain KnownValues::add(std::string expression, Chain chain, std::size_t expressions,
+                                    const std::atomic<bool>& stop) {
     const Shape& shape = chain->shape();
     const bool reads_bars_alone = shape.reads_input && !shape.by_row && !shape.lags;
     if (!reads_bars_alone) return chain;
@@ -121,7 +123,7 @@ KnownValues::Chain KnownValues::add(std::string expression, Chain chain, std::si
     auto values = std::make_unique<Values>(std::move(expression), chain, bars_, expressions);
     if (!values->room.is_there()) return chain;
     try {
-        values->work_out(chain);
+        values->work_out(chain, stop);
     } catch (const std::exception&) {
         return chain;  // the run meets the same on its bar
     }

@@ -16,7 +16,7 @@ class KnownValues {
 public:
     using Chain = torvex::Chain<Snapshot, double>;
 
-    // An expression is worked out at once, and of more bars than these that could keep an interruption waiting.
+    // An expression is worked out at once, which of more bars than these would be long for a single run.
     static constexpr std::size_t most_bars = 50'000;
 
     // The bars are lent. Whoever asks has to be fed them all, and no others, and must not outlive this.
@@ -34,8 +34,9 @@ public:
     };
     std::optional<Known> find(const std::string& expression) const;
 
-    // The same for one that is new. Where it can't be known ahead, or there is no more room, it stays as it is.
-    Chain add(std::string expression, Chain chain, std::size_t expressions);
+    // The same for one that is new. Where it can't be known ahead, or there is no more room, it stays as it is, and so it
+    // does where `stop` ends the work: some take seconds.
+    Chain add(std::string expression, Chain chain, std::size_t expressions, const std::atomic<bool>& stop);
 
 private:
     // For so many values, until it ends.
@@ -59,6 +60,25 @@ private:
     std::once_flag once_;
     std::optional<Room> room_for_candles_;
     CandleRows candles_;
+};
+
+// What one run reads of them, and adds to them until it is to stop. It may have none.
+class KnownAhead {
+public:
+    KnownAhead() = default;
+    KnownAhead(KnownValues* values, const std::atomic<bool>& stop) : values_(values), stop_(&stop) {}
+
+    explicit operator bool() const { return values_ != nullptr; }
+    std::optional<KnownValues::Known> find(const std::string& expression) const {
+        return values_->find(expression);
+    }
+    KnownValues::Chain add(std::string expression, KnownValues::Chain chain, std::size_t expressions) const {
+        return values_->add(std::move(expression), std::move(chain), expressions, *stop_);
+    }
+
+private:
+    KnownValues* values_ = nullptr;
+    const std::atomic<bool>* stop_ = nullptr;
 };
 
 }  // namespace torvex

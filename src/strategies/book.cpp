@@ -109,24 +109,38 @@ void Book::apply(const Fill& fill) {
     if (!is_read) return;
     cash_ -= fill.signed_units() * fill.price;
     BookPosition& held = positions_[fill.symbol];
-    const double before = held.units;
+    if (!held.before) held.before = held.units;
+    has_fills_ = true;
     trade_pnl_ += trade(held, fill.signed_units(), fill.price);
-
-    const auto is_held = [](const auto& entry) { return entry.second.units != 0.0; };
-    const bool has_turned = before * held.units < 0.0;
-    const bool is_open = held.units != 0.0 || std::ranges::any_of(positions_, is_held);
-    if (trade_open_equity_ && (has_turned || !is_open)) close_trade();
-    if (!trade_open_equity_ && is_open) trade_open_equity_ = equity_;
 }
 
-void Book::close_trade() {
-    pending_trade_close_ = {trade_pnl_, share(trade_pnl_, *trade_open_equity_).value_or(0.0)};
+// Several positions may turn round on one bar, and one may take the place of another: what fills first says nothing.
+void Book::judge_trade() {
+    if (!std::exchange(has_fills_, std::nullopt)) return;
+    bool is_open = false, was_open = false, is_left = false, has_turned = false;
+    for (auto& [symbol, held] : positions_) {
+        const double before = std::exchange(held.before, std::nullopt).value_or(held.units);
+        is_open |= held.units != 0.0;
+        was_open |= before != 0.0;
+        is_left |= before * held.units > 0.0;
+        has_turned |= before * held.units < 0.0;
+    }
+    if (was_open ? has_turned || !is_left : !is_open) end_trade();
+    if (is_open && !trade_open_equity_) trade_open_equity_ = equity_;
+}
+
+// Prices may come between two bars of the strategy's rules, and so may the ends of several trades.
+void Book::end_trade() {
+    if (!pending_trade_close_) pending_trade_close_.emplace();
+    pending_trade_close_->pnl += trade_pnl_;
+    pending_trade_close_->return_ratio += share(trade_pnl_, trade_open_equity_.value_or(equity_)).value_or(0.0);
     trade_open_equity_.reset();
     trade_pnl_ = 0.0;
 }
 
 void Book::update(std::span<const SymbolBar> prices, bool is_bar) {
     if (!is_read) return;
+    judge_trade();
     for (const auto& [symbol, price] : prices) mark(positions_[symbol], price);
     if (!prices.empty()) return reckon(is_bar);
     ++record_.bars;
@@ -135,6 +149,7 @@ void Book::update(std::span<const SymbolBar> prices, bool is_bar) {
 }
 void Book::update(const Symbol& symbol, const Candle& price, bool is_bar) {
     if (!is_read) return;
+    judge_trade();
     mark(positions_[symbol], price);
     reckon(is_bar);
 }

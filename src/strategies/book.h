@@ -1,6 +1,6 @@
 // A strategy's own account of its trading, kept beside the wallet: what its fills have cost, what it holds is
-// worth, and what each trade made. A trade lasts from the fill that opens the first position to the one that
-// closes the last, or that turns one round.
+// worth, and what each trade made. A trade begins on the bar that opens the first position, and ends on the one that turns
+// a position round, or leaves nothing of what was held before.
 //
 // What it has earned is a series like any other: its bars are those that count for the strategy's rules, however often
 // prices come. Who reads it has bars of his own, and is told of all that has come since he last did.
@@ -41,11 +41,13 @@ struct BookPosition {
     std::optional<double> prev_close{};   // the latest
     std::optional<double> entry_price{};  // what the units cost on average
     std::optional<double> most{};         // units that were held: see after_fill
+    std::optional<double> before{};       // fills have come since the last bar
 
     static constexpr const char* name = "struct LegState";
     static constexpr auto fields() {
         return std::tuple{state("units", &BookPosition::units), state("prev_close", &BookPosition::prev_close),
-                          state("entry_price", &BookPosition::entry_price), added("most", &BookPosition::most)};
+                          state("entry_price", &BookPosition::entry_price), added("most", &BookPosition::most),
+                          added("before", &BookPosition::before)};
     }
 };
 
@@ -110,11 +112,13 @@ public:
                           state("pending_trade_close", &Book::pending_trade_close_),
                           state("active_trade_close", &Book::trade_close_),
                           defaulted("record", &Book::record_),
-                          added("worth", &Book::worth_)};
+                          added("worth", &Book::worth_),
+                          added("has_fills", &Book::has_fills_)};
     }
 
 private:
-    void close_trade();
+    void judge_trade();
+    void end_trade();
     void reckon(bool is_bar);
 
     double initial_equity_, cash_;
@@ -124,7 +128,8 @@ private:
     std::optional<double> trade_open_equity_;
     MaybeReal last_return_;
     bool first_update_ = true;
-    double trade_pnl_ = 0.0;  // of the open trade so far
+    double trade_pnl_ = 0.0;           // of the open trade so far
+    std::optional<bool> has_fills_{};  // since the last bar
     std::optional<TradeClose> pending_trade_close_, trade_close_;
     Record record_;
 };

@@ -23,8 +23,8 @@ Source of_closes(const TradedSeries& series, std::string_view name, std::uint64_
     };
     if (!series.known) return made();
     const std::string text = fill("{} {} of {}", name, period, series.name);
-    auto known = series.known->find(text);
-    return known ? std::move(known->chain) : series.known->add(text, made(), 1);
+    auto known = series.known.find(text);
+    return known ? std::move(known->chain) : series.known.add(text, made(), 1);
 }
 
 SingleAsset preset(const Symbol& symbol, SingleAssetRules rules) {

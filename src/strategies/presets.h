@@ -16,7 +16,7 @@ struct TradedSeries {
     Symbol symbol;
     Chain<Snapshot, Atom> bars;
     // What the runs of a search know of the series already, and by what name.
-    KnownValues* known = nullptr;
+    KnownAhead known{};
     std::string name{};
 };
 

@@ -24,6 +24,8 @@ void describe(const TradeRules& rules, const Source& rule, RuleFacts& facts) {
         if (is_it(levels.stop) || is_it(levels.target)) facts.side = side;
     }
     if (facts.use == RuleFacts::Use::other) return;
+    facts.value = rule.value();
+    facts.level = facts.use == RuleFacts::Use::size ? nullptr : &rule;
     if (const auto* constant = dynamic_cast<const Value<Snapshot>*>(&*rule))
         facts.constant = *constant->value();
 }

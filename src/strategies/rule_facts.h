@@ -2,6 +2,7 @@
 #pragma once
 
 #include "backtest/strategy.h"
+#include "strategies/position.h"
 #include "strategies/trade_rules.h"
 
 namespace torvex {
@@ -13,9 +14,13 @@ struct RuleFacts {
     Readiness readiness;
     const Symbol* symbol = nullptr;  // whose rule it is; null where it is for several
     Use use = Use::other;
-    Side side = Side::buy;                           // that a level closes
-    std::optional<double> constant{};                // of a size or a level: the value that no bar changes
+    Side side = Side::buy;             // that a level closes
+    std::optional<double> constant{};  // of a size or a level: the value that no bar changes
+    MaybeReal value{};                 // of a size or a level, on the last bar
+    const Source* level = nullptr;
+    const Joint<Position>* position = nullptr;       // that it closes
     const Symbol *left = nullptr, *right = nullptr;  // of a pair, whose spread it is about
+    const std::string* child = nullptr;              // for which all of a portfolio wait
 };
 using TellRule = std::function<void(const RuleFacts& rule)>;
 
@@ -36,8 +41,14 @@ void describe(const TradeRules& rules, const Source& rule, RuleFacts& facts);
 
 // Tells of each chain among the fields of some rules.
 void tell_rules(const auto& rules, const Symbol* symbol, const TellRule& tell) {
+    const Joint<Position>* position = nullptr;
+    (void)each_field<std::remove_cvref_t<decltype(rules)>>([&](const auto& field) -> Status {
+        if constexpr (requires { position = &(rules.*field.member); }) position = &(rules.*field.member);
+        return {};
+    });
     each_chain(rules, [&](const auto& chain) {
-        RuleFacts facts{chain->shape(), chain->readiness(), symbol};
+        RuleFacts facts{
+            .shape = chain->shape(), .readiness = chain->readiness(), .symbol = symbol, .position = position};
         if constexpr (requires { describe(rules, chain, facts); }) describe(rules, chain, facts);
         tell(facts);
     });

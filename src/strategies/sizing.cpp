@@ -17,10 +17,11 @@ struct FractionalKelly {
     MaybeReal fraction{};
 
     MaybeReal push(MaybeReal trade_return) {
-        if (trade_return && stats.update(*trade_return)) {
-            const double variance = stats.variance();
-            fraction = variance > 0.0 ? std::fmax(0.0, stats.mean() * kelly_fraction / variance) : 0.0;
-        }
+        if (!trade_return || !stats.update(*trade_return)) return fraction;
+        // Gains that are equal but for roundings, as a take-profit makes them, tell of no risk to reckon with.
+        const double mean = stats.mean(), variance = stats.variance();
+        const bool is_known = variance > kRounding * kRounding || !(mean > -kRounding);
+        fraction = is_known ? MaybeReal(std::fmax(0.0, mean * kelly_fraction / variance)) : MaybeReal();
         return fraction;
     }
     MaybeReal value() const { return fraction; }

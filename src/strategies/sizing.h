@@ -7,7 +7,8 @@
 namespace torvex {
 
 // The share of the account that `kelly_fraction` of the Kelly criterion asks for, after the last `window`
-// trades: kelly_fraction * mean / variance of their returns, and nothing where they have lost on average.
+// trades: kelly_fraction * mean / variance of their returns, and nothing where they have lost on average. Equal gains have
+// no variance, and leave it at the seed.
 Result<Chain<Snapshot, double>> fractional_kelly(Joint<Book> book, std::size_t window, double kelly_fraction,
                                                  double seed);
 

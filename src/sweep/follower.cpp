@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "wallet/costs/deal.h"
+#include "wallet/paper/elapsed.h"
 
 namespace torvex {
 namespace {
@@ -18,6 +19,12 @@ const Candle& bar_before(std::span<const Snapshot> bars, std::uint64_t bar, cons
         if (candle && std::isfinite(candle->close)) return *candle;
     }
     return none;
+}
+
+std::optional<Timestamp> time_of(const Snapshot& bar) {
+    std::optional<Timestamp> latest;
+    bar.each_symbol([&](const Symbol&, const Atom& atom) { latest = std::max(latest, atom.time); });
+    return latest;
 }
 
 // A run that holds nothing.
@@ -40,7 +47,7 @@ double price_of_share(const Fill& fill, double share, const TradingCosts& costs,
 Follower::Follower(const Market& market, const AccountSettings& account)
     : market_(market),
       costs_(account.costs_on(market)),
-      ceiling_(account.paper.exposure_ceiling()),
+      settings_(account.paper),
       cash_(account.cash),
       report_{.equity_curve = {}, .initial_equity = account.cash} {}
 
@@ -66,7 +73,7 @@ void Follower::read_positions(const RunSlice& run) {
 double Follower::share_to_take(double worth, const RunSlice& run) const {
     double gross = 0.0;
     for (const auto& [symbol, line] : lines_) gross += std::fabs(line.run.units) * line.price;
-    return share_of_run(worth, std::max(run.initial_equity, gross / ceiling_));
+    return share_of_run(worth, std::max(run.initial_equity, gross / settings_.exposure_ceiling()));
 }
 
 void Follower::begin_with(const RunSlice& run) {
@@ -116,9 +123,22 @@ void Follower::follow(const RunSlice& run) {
             report_.equity_curve.push_back(0.0);
             continue;
         }
+        pay_interest();
         for (; fill != run.fills.end() && fill->bar <= next_bar_; ++fill) copy(*fill);
         end_bar(equity);
     }
+}
+
+// Each pays for what it has borrowed itself.
+void Follower::pay_interest() {
+    const bool has_borrowed = std::min(cash_, cash_of_run_) < 0.0;
+    if (!has_borrowed || settings_.margin_rate == 0.0 || next_bar_ == 0) return;
+    const std::span<const Snapshot> bars = market_.bars();
+    const std::optional<Timestamp> before = time_of(bars[next_bar_ - 1]);
+    const auto since = before ? std::optional(before->milliseconds) : std::nullopt;
+    const double rate =
+        settings_.margin_rate * years_between(since, time_of(bars[next_bar_]), settings_).value_or(0.0);
+    for (double* cash : {&cash_, &cash_of_run_}) *cash += rate * std::min(*cash, 0.0);
 }
 
 // Trades its share of what the run has traded, and never the other way.
@@ -162,12 +182,15 @@ void Follower::end_bar(double equity_of_run) {
     for (auto& [symbol, line] : lines_) {
         if (line.run.units == 0.0 && line.own.units == 0.0) continue;
         const Candle* candle = bar.bar_of(symbol);
-        if (candle && std::isfinite(candle->close)) line.price = candle->close;
+        if (candle) {
+            const bool has_close = std::isfinite(candle->close);
+            line.price = (has_close ? *candle : bar_before(market_.bars(), next_bar_ - 1, symbol)).close;
+        }
         of_run += line.run.units * line.price;
         gross_of_run += std::fabs(line.run.units) * line.price;
         gross += std::fabs(line.own.units) * line.price;
     }
-    // What neither prices nor fills explain is what holding has cost. It was paid before anything filled.
+    // What nothing else explains is what holding has cost. It was paid before anything filled.
     if (equity_of_run > 0.0) {
         const double charged = of_run - equity_of_run;
         cash_of_run_ -= charged;
@@ -200,6 +223,8 @@ bool Follower::would_differ_from(const RunSlice& run) const {
 RunSlice Beginner::follow(RunSlice window) {
     if (!(window.initial_equity > 0.0)) return window;
     account_.begin_with(window);
+    // What earlier bars have earned tells nothing of these.
+    window.positions.reprice([&](const Symbol& symbol) { return account_.price(symbol); });
     const RunReport& report = account_.report();
     if (!account_.would_differ_from(window)) {
         window.scale = report.initial_equity / window.initial_equity;

@@ -30,7 +30,8 @@ public:
     // Whether following these bars comes to anything else than the run, but for the amounts.
     bool would_differ_from(const RunSlice& run) const;
 
-    double share() const { return share_; }              // of the run's positions that it holds
+    double share() const { return share_; }  // of the run's positions that it holds
+    double price(const Symbol& symbol) const { return lines_.find(symbol)->price; }  // of what either has held
     const RunReport& report() const { return report_; }  // of the bars that it has followed
 
 private:
@@ -53,13 +54,15 @@ private:
     void read_positions(const RunSlice& run);
     double share_to_take(double worth, const RunSlice& run) const;
     void move_to(const RunSlice& run);
+    void pay_interest();
     void copy(const BarFill& of_run);
     void book(Fill fill, const Trade& trade);
     void end_bar(double equity_of_run);
 
     const Market& market_;
     SymbolTable<TradingCosts> costs_;
-    double ceiling_, cash_, cash_of_run_ = 0.0, share_ = 0.0;
+    const PaperSettings& settings_;
+    double cash_, cash_of_run_ = 0.0, share_ = 0.0;
     SymbolTable<Line> lines_;
     std::uint64_t next_bar_ = 0;  // of the market
     RunReport report_;

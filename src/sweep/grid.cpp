@@ -60,6 +60,13 @@ std::size_t capped_sum(std::size_t left, std::size_t right) {
     return __builtin_add_overflow(left, right, &sum) ? std::numeric_limits<std::size_t>::max() : sum;
 }
 
+// Places from the first to the last: all, or as many as are wanted.
+std::vector<std::size_t> spread_over(std::size_t count, std::size_t most) {
+    std::vector<std::size_t> places(std::min(count, most));
+    for (std::size_t i = 1; i < places.size(); ++i) places[i] = i * (count - 1) / (places.size() - 1);
+    return places;
+}
+
 std::vector<std::string> columns_of(const std::vector<Subgrid>& subgrids) {
     std::set<std::string> columns, fixed;
     for (const Subgrid& subgrid : subgrids) {
@@ -142,14 +149,17 @@ GridPoint Grid::point(std::size_t point) const {
     return {subgrids_[block], point - starts_[block]};
 }
 
-std::vector<std::size_t> Grid::samples() const {
+std::vector<std::size_t> Grid::samples(std::size_t most) const {
     std::vector<std::size_t> samples;
-    for (std::size_t block = 0; block < subgrids_.size(); ++block) {
+    std::set<std::pair<std::string_view, std::string>> seen;  // blocks often share most of their values
+    for (const std::size_t block : spread_over(subgrids_.size(), most)) {
         const Subgrid& subgrid = subgrids_[block];
         samples.push_back(starts_[block]);
         for (std::size_t axis = subgrid.axes().size(); axis-- > 0;) {
-            for (std::size_t place = 1; place < subgrid.axes()[axis].values.size(); ++place) {
-                samples.push_back(starts_[block] + place * subgrid.stride(axis));
+            const auto& [name, values] = subgrid.axes()[axis];
+            for (const std::size_t place : spread_over(values.size(), most)) {
+                const bool is_new = seen.emplace(name, values[place].write()).second;
+                if (is_new && place > 0) samples.push_back(starts_[block] + place * subgrid.stride(axis));
             }
         }
     }

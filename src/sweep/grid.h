@@ -3,6 +3,7 @@
 // number: the points themselves are nowhere held.
 #pragma once
 
+#include <limits>
 #include <vector>
 
 #include "spec/document/placeholders.h"
@@ -72,8 +73,9 @@ public:
     Params params(std::size_t point) const;
     GridPoint point(std::size_t point) const;
 
-    // A few points that have every value between them.
-    std::vector<std::size_t> samples() const;
+    // A few points that have every value between them; or fewer, with at most so many values of each axis, and of so many
+    // blocks, from the first to the last.
+    std::vector<std::size_t> samples(std::size_t most = std::numeric_limits<std::size_t>::max()) const;
 
     // Refuses a grid of so many points that what is told of them, so many bytes a point, has no room.
     Status expect_room(std::size_t bytes_a_point) const;

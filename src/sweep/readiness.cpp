@@ -30,13 +30,13 @@ std::vector<Snapshot> openings_of(const Trials& trials) {
     return openings;
 }
 
-// Begins a few runs that have every value of the grid and every member between them.
-SearchStatus each_value(const Trials& trials,
+// Begins some runs, and one on every further member.
+SearchStatus begin_each(const Trials& trials, const std::vector<std::size_t>& points,
                         const std::function<Status(const Trials::Pair&, const Strategy&)>& work,
                         const std::atomic<bool>& stop) {
     const std::vector<Snapshot> openings = openings_of(trials);
     std::vector<Trials::Pair> pairs;
-    for (const std::size_t point : trials.grid.samples()) pairs.push_back({point, 0});
+    for (const std::size_t point : points) pairs.push_back({point, 0});
     for (std::size_t member = 1; member < trials.members.size(); ++member) pairs.push_back({0, member});
     const auto begin = [&](const Trials::Pair& pair) -> Status {
         const auto strategy = trials.begin(pair, openings[pair.member]);
@@ -44,6 +44,24 @@ SearchStatus each_value(const Trials& trials,
     };
     return trials.each(
         pairs.size(), [&](std::size_t i) { return pairs[i]; }, begin, stop);
+}
+
+// Whether a trade of ten times the size costs another share of it.
+bool knows_amounts(const TradingCosts& costs) {
+    const double small = costs.commission.commission(1.0, 1.0), large = costs.commission.commission(10.0, 10.0);
+    return std::fabs(large - 10.0 * small) > 1e-9 * large ||
+           std::holds_alternative<VolumeParticipationSlippage>(costs.slippage);
+}
+
+// Few ask for the account that a search has unless it is told otherwise.
+Doubts costs_of_small_amounts(const Trials& trials) {
+    if (trials.account.cash != AccountSettings().cash) return {};
+    const SymbolTable<TradingCosts> costs = trials.account.costs_on(trials.members.front().market);
+    if (std::ranges::none_of(costs, knows_amounts, [](const auto& of) { return of.second; })) return {};
+    return {fill(
+        "the runs begin with {} of cash, and `costs` know amounts: a fixed fee is dear there, and slippage by volume next "
+        "to nothing. `cash=10_000.0` begins with more",
+        trials.account.cash)};
 }
 
 }  // namespace
@@ -61,12 +79,13 @@ SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>
         waiting.longest = std::max(waiting.longest, waits);
         return {};
     };
-    const SearchStatus status = each_value(trials, note, stop);
+    const SearchStatus status = begin_each(trials, trials.grid.samples(), note, stop);
     if (!status) return std::unexpected(status.error());
     return waiting;
 }
 
 SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>& stop) {
+    constexpr std::size_t some = 16;  // values of an axis: what is odd about one is so about its neighbours
     std::map<Trials::Pair, Doubts> all;
     std::mutex mutex;
     const auto note = [&](const Trials::Pair& pair, const Strategy& strategy) -> Status {
@@ -78,9 +97,12 @@ SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>&
         all.emplace(pair, std::move(doubts));
         return {};
     };
-    const SearchStatus status = each_value(trials, note, stop);
+    const SearchStatus status = begin_each(trials, trials.grid.samples(some), note, stop);
     if (!status) return std::unexpected(status.error());
-    return std::ranges::max_element(all, {}, [](const auto& told) { return told.second.size(); })->second;
+    Doubts most =
+        std::ranges::max_element(all, {}, [](const auto& told) { return told.second.size(); })->second;
+    std::ranges::move(costs_of_small_amounts(trials), std::back_inserter(most));
+    return most;
 }
 
 SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {

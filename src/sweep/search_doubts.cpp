@@ -92,4 +92,15 @@ Doubts doubts_about(const WalkForward& walk, const std::optional<RankBy>& best_b
     return doubts;
 }
 
+Doubts doubts_about_choice(const Trials& trials, std::size_t winner,
+                           std::span<const std::optional<std::size_t>> choices, const std::atomic<bool>& stop) {
+    std::vector<Doubts> told(trials.members.size());
+    const auto run = [&](std::size_t member) {
+        const std::size_t point = member < choices.size() ? choices[member].value_or(winner) : winner;
+        told[member] = trials.doubts_about({point, member}, stop).value_or(Doubts());
+    };
+    parallel_for(told.size(), stop, run, trials.most_threads);
+    return *std::ranges::max_element(told, {}, &Doubts::size);
+}
+
 }  // namespace torvex

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/text.h"
+#include "indicators/windows/least_variance.h"
 #include "spec/document/root.h"
 
 namespace torvex {
@@ -103,6 +104,28 @@ Result<RunReport> Trials::run(const Pair& pair, const std::atomic<bool>& stop,
                                         : run_document(*strategy, on.market, account, stop);
     if (!report) return refuse(report.error().text_above_tags());
     return report;
+}
+
+Result<Doubts> Trials::doubts_about(const Pair& pair, const std::atomic<bool>& stop) const {
+    const Market& market = members[pair.member].market;
+    const Result<StrategyDocument> document = document_of(pair);
+    if (!document) return std::unexpected(document.error());
+    Result<PaperWallet> wallet = account.open(market);
+    if (!wallet) return std::unexpected(wallet.error());
+    const auto strategy = document->build(market.columns(), wallet->equity());
+    if (!strategy) return std::unexpected(strategy.error());
+    KnownRules rules;
+    DriveOptions options;
+    options.stop = &stop;
+    options.on_start = [&](const Strategy& begun) {
+        const BegunRun run{begun, market, *wallet, &*wallet};
+        rules = known_rules(run, torvex::doubts_about(run));
+    };
+    SnapshotSource bars(market.bars());
+    const std::uint64_t taken_before = taken_for_equal;
+    const RunReport report = drive(**strategy, bars, *wallet, options);
+    return torvex::doubts_about(
+        EndedRun{report, rules, closes_of(market.bars()), market.bars(), taken_for_equal - taken_before});
 }
 
 Result<std::unique_ptr<Strategy>> Trials::begin(const Pair& pair, const Snapshot& opening) const {

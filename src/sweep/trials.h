@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/parallel.h"
+#include "evaluation/outcome_doubts.h"
 #include "evaluation/run_document.h"
 #include "metrics/settings.h"
 #include "sweep/grid.h"
@@ -53,6 +54,9 @@ struct Trials {
     // `slippage`, if asked for, becomes what spread and slippage had taken before each bar, and in the end.
     Result<RunReport> run(const Pair& pair, const std::atomic<bool>& stop,
                           std::vector<double>* slippage = nullptr) const;
+
+    // What the caller may not have meant by one of the runs, as its outcome shows.
+    Result<Doubts> doubts_about(const Pair& pair, const std::atomic<bool>& stop) const;
 
     // The strategy that one of the runs begins with, once it has taken a bar in. Some make the rules of a symbol only when
     // they meet it: `opening` is a bar that has them all.

@@ -139,6 +139,10 @@ def test_help_shows_what_users_need():
 def test_help(name):
     names = dict(NAMES, wallet=PaperWallet(10_000.0))
     for block in re.findall(r"(?:^    .*\n?)+", DOCUMENTED[name], re.MULTILINE):
+        if "polars." in block:
+            polars = pytest.importorskip("polars")
+            below_another = pandas.concat({"BTC": FRAME, "ETH": FRAME}, names=["symbol", "date"]).reset_index()
+            names |= {"polars": polars, "rows": polars.DataFrame(below_another.to_dict("list"))}
         if not re.search(r"fetch\(|demo\(|mainnet\(", block):
             exec(textwrap.dedent(block).replace(">>> ", ""), names)
 

@@ -1,5 +1,6 @@
 """Whole series through handles: what goes in, what comes out, and that it is what updates give row by row."""
 
+import decimal
 import sys
 import types
 
@@ -190,6 +191,9 @@ class StandInSeries:
     def to_numpy(self):
         return self.values
 
+    def __iter__(self):
+        return iter(self.values.tolist())
+
 
 class StandInFrame:
     def __init__(self, columns):
@@ -290,6 +294,20 @@ def test_missing_numbers():
     for dtype in "float64", "Float64", "Int64":
         fed = identity().feed(pandas.Series([1, None, 3], dtype=dtype))
         assert fed.isna().tolist() == [False, True, False] and fed[2] == 3
+    masked = numpy.ma.array([1, 2, 3], mask=[False, True, False])
+    numpy.testing.assert_equal(identity().feed(masked), [1, numpy.nan, 3])
+
+
+def test_columns_of_polars():
+    """Decimals are read as quickly as reals, and a null among them is missing like any other."""
+    polars = pytest.importorskip("polars")
+    for values in [1, None, 3], [1.0, None, 3.0], [decimal.Decimal(1), None, decimal.Decimal(3)]:
+        numpy.testing.assert_equal(identity().feed(polars.Series(values)).to_numpy(), [1, numpy.nan, 3])
+    shuffled = polars.DataFrame({"date": [10**9, 3 * 10**9, 2 * 10**9, 4 * 10**9], "close": [1.0, 2.0, 3.0, 4.0]})
+    with pytest.warns(UserWarning, match="the dates of the rows go back in time"):
+        close().feed(shuffled)
+    with raises(ValueError, "must have a 'close' column"):
+        close().feed(shuffled.lazy())
 
 
 @pytest.mark.filterwarnings("ignore:the frame has no column")

@@ -116,10 +116,14 @@ def test_a_frame_of_pandas():
 
 def test_a_frame_of_polars(monkeypatch):
     """It is what fetches return, unless told otherwise. A stand-in serves where it is not installed."""
-    monkeypatch.setitem(sys.modules, "polars", types.SimpleNamespace(DataFrame=lambda columns: ("frame", columns)))
+    try:
+        import polars
+    except ImportError:
+        polars = types.SimpleNamespace(DataFrame=dict)
+        monkeypatch.setitem(sys.modules, "polars", polars)
     with Server(lambda request: BARS) as server:
-        kind, columns = Binance(server.url).fetch("X", **WINDOW)
-    assert kind == "frame" and columns["high"] == [3, 3]
+        frame = Binance(server.url).fetch("X", **WINDOW)
+    assert isinstance(frame, polars.DataFrame) and list(frame["high"]) == [3, 3]
 
 
 def test_a_missing_library_is_found_before_anything_is_sent(monkeypatch, tmp_path):

@@ -5,6 +5,7 @@ import re
 import signal
 import threading
 import time
+import warnings
 
 import pytest
 import torvex as t
@@ -76,8 +77,11 @@ def test_a_name_that_nothing_reads_gets_a_warning():
         with pytest.warns(UserWarning) as caught:
             call()
         assert [str(warning.message) for warning in caught] == [text]
+    with warnings.catch_warnings(action="error"):  # the same values serve several documents
+        load_spec(CROSSING, params={"FAST": 2, "SLOW": 9, "SYMBOL": "A", "DAYS": 5})
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")
 def test_a_row_that_is_kept_keeps_no_other():
     def resident():
         with open("/proc/self/status") as status:
@@ -129,6 +133,7 @@ def test_one_lucky_window_makes_nobody_the_best():
         optimize(rule, grid=[{"ABOVE": [98.5]}], **settings)
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded")  # on the short one
 def test_a_panel_is_ranked_together():
     panel = {
         "BTC": BARS,
@@ -249,6 +254,7 @@ def test_a_text_that_is_no_range_gets_advice(text):
 
 
 LATE_FAULTS = {
+    "a grid that has no room": dict(grid=[{"FAST": "1..100000", "SLOW": "1..100000"}]),
     "a value that no average takes": dict(grid=[{"FAST": [*range(1, 200), 0], "SLOW": 9}]),
     "a symbol that the bars lack": dict(grid=[{"FAST": 2, "SLOW": "9..200", "SYMBOL": ["BTC", "btc"]}]),
     "a zero among logarithms": dict(

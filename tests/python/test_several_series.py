@@ -95,6 +95,7 @@ SPREAD = "!sub {lhs: !close {source: !pick {symbol: BTC, freq: 1d}}, rhs: !close
         f"{{children: [{{strategy: {{{OF_DAYS}, {RISES}}}}}, {{strategy: {{{OF_DAYS}}}}}], rebalance_on: !every 7}}",
     ],
 )
+@pytest.mark.filterwarnings("ignore:BTC was traded on bar")
 def test_documents_over_days_trade_alike_beside_hours(document):
     alone = trades_by_day(load_spec(document))
     assert len(alone) > 5

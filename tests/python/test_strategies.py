@@ -186,6 +186,7 @@ def test_refusals_of_presets(call, error, text, note):
         call(torvex.buy_and_hold("BTC"))
 
 
+@pytest.mark.filterwarnings("ignore:a unit of BTC costs")
 def test_a_preset_runs_on_an_account_of_nothing():
     assert run(torvex.buy_and_hold("BTC"), funds=0.0).ruin_bar == 0
 

@@ -12,6 +12,7 @@ from torvex import Atom, Candle, PaperWallet, close, pick, sma
 
 TREND = close() > sma(close(), 5)
 GOLD = t.Strategy("GOLD").long_on(TREND, ~TREND)
+GOLD_BY_NAME = t.Strategy("GOLD").long_on(close(pick("GOLD")) > sma(close(pick("GOLD")), 5))
 DOCUMENT = "{root: GOLD, long: {enter: !gt {lhs: close, rhs: !sma {period: 5}}}}"
 TIMES = [int(date.timestamp() * 1000) for date in FRAME.index]
 
@@ -48,6 +49,8 @@ ODD_FRAMES = [
     (FRAME.set_index(FRAME.index.astype(str))[::-1], "the dates of the rows go back in time"),
     (FRAME.rename_axis("Date").reset_index()[::-1], "the dates of the rows go back in time"),
     (pandas.concat([FRAME[9:], FRAME[5:]]), "the dates of the rows go back in time"),
+    (FRAME.rename_axis("datetime").reset_index().iloc[[0, *range(200, 1, -1), *range(201, 300)]], "the dates of the rows go back"),
+    (FRAME.assign(open_time=TIMES).reset_index(drop=True)[::-1], "the dates of the rows go back in time"),
     (FRAME.loc[FRAME.index.repeat(2)], "the index has a date twice"),
     (with_gap(FRAME), "row 200 has prices, but its close is NaN"),
     (with_gap(FRAME, "low"), "row 200 has prices, but its low is NaN"),
@@ -61,6 +64,8 @@ def test_odd_frames(frame, text):
         (told,) = warned(call)
         assert text in told
 
+
+BOTH = pandas.concat({"GOLD": FRAME, "TIN": FRAME}, names=["symbol", "date"])
 
 ODD_BARS = [
     (bars()[::-1], "the bars go back in time, from 2024-03-01T12:00:00Z to 2024-03-01T05:00:00Z"),
@@ -109,11 +114,17 @@ def test_sound_bars_are_not_told_of():
     def funding(time):
         return Atom(overlays=t.OverlayInfo(schema, [0.1]), time=time)
 
+    berlin = pandas.date_range("2024-10-26", periods=len(FRAME), freq="30min", tz="Europe/Berlin").tz_localize(None)
+    half_hours = FRAME.set_axis(berlin)  # on the 27th there is an hour twice
     calls = [
+        lambda: t.atr(5).feed(half_hours),
+        lambda: t.atr(5).feed(half_hours[::2]),
+        lambda: close(pick("GOLD")).feed(bars([int(date.timestamp() * 1000) for date in berlin[::2]], FRAME[::2])),
         lambda: t.atr(5).feed(joined),
         lambda: t.atr(5).feed(FRAME[["close"]]),
         lambda: t.atr(5).feed(FRAME.reset_index(drop=True)[::-1]),
         lambda: t.atr(5).feed(FRAME[:0]),
+        lambda: t.atr(5).feed(FRAME.assign(time=FRAME.index.where(FRAME.close > 100)).reset_index(drop=True)),
         lambda: close(pick("GOLD")).feed(apart + UNTIMED),
         lambda: close(pick("GOLD")).feed([*hourly[:4], daily, *hourly[4:]]),
         lambda: close(pick("GOLD")).feed([bar for gold in bars() for bar in (gold, {"GOLD": funding(gold["GOLD"].time)})]),
@@ -180,6 +191,29 @@ def test_a_run_that_mostly_waits():
     assert warned(lambda: waiting(120)) == []
 
 
+def test_a_portfolio_that_waits_for_its_youngest_symbol():
+    """Its children begin together."""
+
+    def waiting(listed):
+        both = [{**gold, **(tin if day >= listed else {})} for day, (gold, tin) in enumerate(zip(bars(), bars(symbol="TIN")))]
+        tin = t.Strategy("TIN").long_on(close(pick("TIN")) > sma(close(pick("TIN")), 5))
+        return t.Portfolio().add("old", GOLD_BY_NAME).add("young", tin).run(PaperWallet(1000.0), both)
+
+    (told,) = warned(lambda: waiting(200))
+    assert "on the first 205 of 300 bars" in told and "`young` waits for 5 bars of TIN" in told
+    assert warned(lambda: waiting(100)) == []
+
+
+def test_a_size_that_has_come_to_nothing():
+    """Without a size there are no trades, and without trades no other size."""
+    traded = "{root: GOLD, long: {enter: !%s {lhs: close, rhs: !sma {period: 2}}, exit: !%s {lhs: close, rhs: !sma {period: 2}}}, sizing: %s}"
+    ups_and_downs = [{"GOLD": Candle(*[100.0 + 5 * (day % 4 > 1) + day % 3] * 4, 1)} for day in range(300)]
+    kelly = "!fractional_kelly {window: 5, kelly_fraction: 0.5, seed: 0.3}"
+    (told,) = warned(lambda: run(traded % ("gt", "lt", kelly), ups_and_downs))
+    assert "GOLD was traded on bar" in told and "has been 0 since" in told
+    assert warned(lambda: run(traded % ("gt", "lt", "0.3"), ups_and_downs)) == []
+
+
 def test_costs_that_are_never_charged():
     def trade(symbols, costs, snapshots, **settings):
         wallet = PaperWallet(1000.0, **settings)
@@ -202,6 +236,20 @@ def test_costs_that_are_never_charged():
     assert warned(lambda: trade(["GOLD"], yearly, UNTIMED, bar_freq="7h")) == []
 
 
+def test_an_account_that_has_traded_over_the_same_bars():
+    """A cell of a notebook that runs twice."""
+    half = GOLD.position_sizing(t.value(0.5))
+    written = t.load_spec("{root: GOLD, sizing: 0.5, long: {enter: !gt {lhs: close, rhs: 1}}}")
+    for strategy, rows in (half, FRAME), (written, UNTIMED), (t.Portfolio().add("a", half), bars()):
+        wallet = PaperWallet(1000.0)
+        assert warned(lambda: strategy.run(wallet, rows[:200])) == []
+        (told,) = warned(lambda: strategy.run(wallet, rows[:200]))
+        assert "the account has traded over these bars before" in told
+        assert warned(lambda: strategy.run(wallet, rows[200:])) == []
+        wallet.reset()
+        assert warned(lambda: strategy.run(wallet, rows[200:])) == []
+
+
 def test_costs_that_bars_do_not_tell():
     def with_rate(rate):
         schema = t.SchemaBuilder()
@@ -221,7 +269,7 @@ def test_costs_that_bars_do_not_tell():
             strategy = GOLD if isinstance(market, pandas.DataFrame) else t.load_spec(DOCUMENT)
             (told,) = warned(lambda: strategy.run(wallet, market))
             assert text in told
-        settings = dict(grid=[{}], costs=costs, bars_per_year=1252)
+        settings = dict(grid=[{}], cash=1000.0, costs=costs, bars_per_year=1252)
         (told,) = warned(lambda: t.optimize(DOCUMENT, lacking[0], **settings))
         assert text in told
         assert warned(lambda: t.optimize(DOCUMENT, told_by, **settings)) == []
@@ -235,11 +283,16 @@ def test_costs_of_an_interval_that_nobody_tells():
     known = {"commission": {"default": "none", **hourly["commission"]}}
     assert warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", known)) == []
 
-    search = dict(grid=[{}], costs=hourly, bars_per_year=1252)
+    search = dict(grid=[{}], cash=1000.0, costs=hourly, bars_per_year=1252)
     (told,) = warned(lambda: t.optimize(DOCUMENT, bars(), **search))
     assert "that of its own is not known" in told
     tagged = [t.Snapshot({("GOLD", "7h"): bar["GOLD"]}) for bar in bars()]
     assert warned(lambda: t.optimize(DOCUMENT, tagged, **search)) == []
+
+    by_name = {symbol: {"commission": {"by_symbol": {symbol: {"fixed": {"amount": 1}}}}} for symbol in ("gold", "GOLD")}
+    (told,) = warned(lambda: t.optimize(DOCUMENT, bars(), **search | dict(costs=by_name["gold"])))
+    assert "the commission is set for `gold`, which the bars never carry" in told
+    assert warned(lambda: t.optimize(DOCUMENT, bars(), **search | dict(costs=by_name["GOLD"]))) == []
 
 
 def test_an_order_by_hand_that_its_bar_refuses():
@@ -318,6 +371,20 @@ def test_windows_that_begin_with_what_earlier_ones_have_made():
         assert searched(rule, snapshots, grid=grid, **settings) == []
 
 
+def test_accounts_that_are_too_small():
+    """One unit of a dear coin costs more than a million times what a search begins with."""
+    rule = "{enter: !gt {lhs: close, rhs: !sma {period: 5}}}"
+    dear = [{"GOLD": Candle(*[1.5e8 + 1e6 * (day % 9)] * 4, 1)} for day in range(100)]
+    (text,) = searched(rule, dear, grid=[{}])
+    assert text == "a unit of GOLD costs 150000000, and the account has 1: what that buys is too little to count"
+    assert searched(rule, dear, grid=[{}], cash=10_000) == []
+    for costs in ({"commission": {"fixed": {"amount": 0.001}}}, {"slippage": {"volume_participation": {"coefficient": 0.1}}}):
+        (text,) = searched(rule, WAVES, grid=[{}], costs=costs)
+        assert "the runs begin with 1 of cash, and `costs` know amounts" in text
+        assert searched(rule, WAVES, grid=[{}], costs=costs, cash=10_000) == []
+    assert searched(rule, WAVES, grid=[{}], costs={"commission": {"per_unit": {"rate": 0.001}}}) == []
+
+
 def test_folds_without_a_choice():
     flat = [RISING[0]] * 150 + WAVES
     rule = "{enter: !gt {lhs: close, rhs: !sma {period: !param DAYS}}}"
@@ -376,6 +443,8 @@ ODD_RULES = [
     ("{root: GOLD, long: {enter: true, stop_loss: -0.05}}", "long positions in GOLD is -0.05, which no price comes near"),
     ("{root: GOLD, long: {enter: true, take_profit: 1.1}}", "long positions in GOLD is 1.1, which every price has passed"),
     ("{root: GOLD, short: {enter: true, stop_loss: 1.05}}", "such as `!mul {lhs: entry, rhs: 1.05}`"),
+    ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: entry, rhs: 0.05}}}", "lies at 5 % of the price"),
+    ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: close, rhs: 0.1}}}", "`!mul {lhs: entry, rhs: 0.9}`"),
 ]
 
 
@@ -427,8 +496,12 @@ def test_outcomes_that_mislead(size, tin, text):
     for symbol, frame in (("GOLD", FRAME), ("TIN", tin)):
         for time, bar in zip(frame.index, bars(frame=frame, symbol=symbol)):
             dated.setdefault(time, {}).update(bar)
-    (told,) = warned(lambda: run(each, list(dated.values())))
-    assert text in told
+    days = list(dated.values())
+    best = dict(grid=[{}], best_by="total_pct", bars_per_year=1252)
+    searches = (best, dict(best, walkforward=(50, 50)), dict(best, snapshots=None, panel={"few": days[:9], "all": days}))
+    for call in (lambda: run(each, days), *(lambda search=search: t.optimize(each, **{"snapshots": days, **search}) for search in searches)):
+        (told,) = warned(call)
+        assert text in told
 
 
 def test_all_that_was_delisted():
@@ -457,8 +530,15 @@ def test_levels_of_a_spread_that_are_scores():
     pair = t.PairsStrategy("GOLD", "TIN").long_spread_on(score < -1, score > 0)
     (told,) = warned(lambda: pair.long_spread_stop_loss(t.value(-3.0)).run(PaperWallet(1000.0), both))
     assert "legs were closed on the bar after they were opened" in told and "no z-scores" in told
-    for guarded in (pair, pair.long_spread_stop_loss(t.value(-200.0))):
+    for guarded in (pair, pair.long_spread_stop_loss(t.value(-100.0))):
         assert warned(lambda: guarded.run(PaperWallet(1000.0), both)) == []
+
+
+def test_levels_that_a_spread_never_reaches():
+    pair = t.PairsStrategy("A", "B").long_spread_on(SCORE < -1.5, SCORE > -0.5)
+    for guarded in (pair.long_spread_take_profit(t.value(60.0)), pair.long_spread_stop_loss(t.value(-60.0))):
+        (told,) = warned(trades(guarded, PAIRED))
+        assert "`close(A) - close(B)` lies between -50 and 5" in told
 
 
 def test_levels_of_children_that_share_a_symbol():
@@ -538,15 +618,46 @@ def test_prices_in_which_statistics_see_nothing():
     """A coin at a millionth has moves that they take for roundings."""
     score = t.zscore(close(), 20)
     coin = t.Strategy("COIN").long_on(score < -1, score > 0)
-    tiny = priced(1e-8)
-    for call in (lambda: coin.run(PaperWallet(1000.0), tiny), lambda: score.feed(tiny)):
-        (told,) = warned(call)
-        assert "`zscore`" in told and "multiplied by a million" in told
+    written = "{root: GOLD, long: {enter: !lt {lhs: !zscore {period: 20}, rhs: -1}}}"
+    for tiny in priced(1e-8), priced(4e-7):  # in the second they see some
+        for call in (
+            lambda: coin.run(PaperWallet(1000.0), tiny),
+            lambda: t.optimize(written, bars(frame=tiny), grid=[{}], best_by="total_pct", bars_per_year=1252),
+            lambda: score.feed(tiny),
+            lambda: (t.zscore(close(), 20) < -1).feed(tiny),
+        ):
+            (told,) = warned(call)
+            assert "`zscore`" in told and "multiplied by a million" in told
+            score.reset()
+    with pytest.warns(UserWarning, match="`zscore`"):
+        assert coin.run(PaperWallet(1000.0), priced(4e-7)).fills
     assert warned(lambda: t.zscore(close() * 1e6, 20).feed(tiny)) == []
     assert warned(lambda: t.sma(close(), 20).feed(tiny)) == []
     assert warned(lambda: close().sign().feed(tiny)) == []
     (told,) = warned(lambda: t.Strategy("COIN").long_on(close() > 1).run(PaperWallet(1000.0), tiny))
     assert "no entry was ever true" in told
+
+
+HALF_ADJUSTED = FRAME.assign(close=FRAME["close"] * numpy.linspace(0.9, 1, len(FRAME)))
+
+
+def test_closes_that_are_adjusted_alone():
+    """An average of them is right, and a run fills at the other prices."""
+    for call in (lambda: GOLD.run(PaperWallet(1000.0), HALF_ADJUSTED), lambda: run(snapshots=bars(frame=HALF_ADJUSTED))):
+        (told,) = warned(call)
+        assert "lie outside of the high and the low of their bars" in told
+    assert warned(lambda: sma(close(), 5).feed(HALF_ADJUSTED)) == []
+    slips = FRAME.assign(close=FRAME["close"].where(FRAME.index != FRAME.index[7], 150))
+    assert warned(lambda: GOLD.run(PaperWallet(1000.0), slips)) == []
+
+
+def test_days_that_are_built_over_a_gap():
+    hours = bars([TIMES[0] + 3_600_000 * row for row in range(len(FRAME))])
+    rule = "{root: GOLD, long: {enter: !gt {lhs: !resample {every: %d, inner: !sma {period: 2}}, rhs: 1}}}"
+    (told,) = warned(lambda: run(rule % 24, hours[:50] + hours[53:]))
+    assert "days are built of 24 bars, and after 2023-12-07T08:00:00Z some are missing" in told
+    for every, taken in ((24, hours), (24, hours[:50] + hours[74:]), (4, hours[:50] + hours[53:])):
+        assert warned(lambda: run(rule % every, taken)) == []
 
 
 def test_the_truth_of_a_handle():
@@ -715,12 +826,21 @@ def test_a_universe_whose_names_do_not_match():
     "call, note",
     [
         (lambda: t.KrakenWallet("key", "secret"), "`KrakenWallet.mainnet(api_key, api_secret)`"),
-        (lambda: Atom(Candle(1, 1, 1, 1, 1), time=pandas.Timestamp("2024-01-31")), "`int(stamp.timestamp() * 1000)`"),
+        (lambda: Atom(Candle(1, 1, 1, 1, 1), time=pandas.Timestamp("2024-01-31")), "`int(pandas.Timestamp(stamp).timestamp() * 1000)`"),
         (lambda: PaperWallet(1000.0, bar_freq="daily"), '"1d" for daily bars'),
         (lambda: t.fetch("binance", "BTCUSDT", "daily", since="1d ago"), 'daily bars are "1d"'),
         (lambda: GOLD.run(FRAME, PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
+        (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1)), '`frame["BTC"]`'),
+        (lambda: t.optimize("!buy_and_hold {root: !param S}", panel={"GOLD": UNTIMED}, grid=[{}]), '`panel_axis="S"`'),
+        (lambda: t.load_spec("{root: A, long: {enter: !not {source: !gt {lhs: close, rhs: 1}}}}"), "`!not !gt {lhs: …, rhs: …}`"),
+        (lambda: close().feed(pandas.concat([FRAME, FRAME], axis=1)), "`frame.loc[:, ~frame.columns.duplicated()]`"),
+        (lambda: close().feed(BOTH), '`frame.xs("GOLD")`'),
+        (lambda: t.identity().feed(BOTH["close"].swaplevel()), '`frame.xs("GOLD", level=1)`'),
+        (lambda: GOLD.run(PaperWallet(1000.0), BOTH.reset_index()), '`frame[frame["symbol"] == "GOLD"]`'),
+        (lambda: close(pick("GOLD")).feed([FRAME, FRAME]), "pass one dict a bar"),
+        (lambda: close(pick("GOLD")).feed(FRAME.to_dict("records")), "pass one dict a bar"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="returns.sharpe_ratio"), "the nearest names: `sharpe`"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="total_return"), "the nearest names: `returns.total`"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], best_by="max_drawdown"), "`drawdown.max`"),

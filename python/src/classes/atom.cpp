@@ -8,7 +8,8 @@ std::optional<std::int64_t> take_time(Arguments& arguments) {
     try {
         return arguments.take<std::optional<std::int64_t>>();
     } catch (const PythonError&) {
-        add_note("a time is a whole number of milliseconds since 1970: `int(stamp.timestamp() * 1000)`");
+        add_note(
+            "a time is a whole number of milliseconds since 1970: `int(pandas.Timestamp(stamp).timestamp() * 1000)`");
         throw;
     }
 }
@@ -59,7 +60,9 @@ const ClassRow& class_row<Atom>() {
             "A `Candle`, and optionally overlay values keyed by a shared `Schema` and the time at which the bar\n"
             "opened, in milliseconds since the epoch. Every candle-rooted indicator's `update()` takes a bare\n"
             "`Candle` or an `Atom`.\n\n"
-            "    Atom(candle, time=int(pandas.Timestamp(\"2024-01-31\").timestamp() * 1000))",
+            "    Atom(candle, time=int(pandas.Timestamp(\"2024-01-31\").timestamp() * 1000))\n\n"
+            "That is right for all dates, where the `timestamp()` of a plain `datetime` reads it in the zone of the machine.\n"
+            "In polars, `polars.col(\"date\").dt.epoch(\"ms\")` makes such times of a column.",
         .constructor = constructor<"candle=None, overlays=None, time=None", make>(),
         .methods = {method<"__reduce__", "", reduce>("How pickle rebuilds the atom.")},
         .properties = {property<candle>("candle", "The bar's `Candle`, or None for a series that is no price."),

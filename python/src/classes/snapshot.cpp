@@ -133,7 +133,14 @@ const ClassRow& class_row<Snapshot>() {
             "    def dated(bar):\n"
             "        candle = Candle(bar.open, bar.high, bar.low, bar.close, bar.volume)\n"
             "        return Atom(candle, time=int(bar.Index.timestamp() * 1000))\n\n"
-            "    snapshots = [{\"BTC\": dated(bar)} for bar in bars.itertuples()]",
+            "    snapshots = [{\"BTC\": dated(bar)} for bar in bars.itertuples()]\n\n"
+            "One of polars, in which many symbols stand one below the other, becomes them like this:\n\n"
+            "    def dated(bar):\n"
+            "        candle = Candle(bar[\"open\"], bar[\"high\"], bar[\"low\"], bar[\"close\"], bar[\"volume\"])\n"
+            "        return Atom(candle, time=bar[\"date\"])\n\n"
+            "    rows = rows.sort(\"date\").with_columns(polars.col(\"date\").dt.epoch(\"ms\"))\n"
+            "    days = rows.partition_by(\"date\", maintain_order=True)\n"
+            "    snapshots = [{bar[\"symbol\"]: dated(bar) for bar in day.iter_rows(named=True)} for day in days]",
         .constructor = constructor<"mapping=None", make>(),
         .methods = {method<"get", "key", find>("The atom of the first entry that matches, or None."),
                     method<"push", "key, atom", push>("Add an entry at the end."),

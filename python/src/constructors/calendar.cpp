@@ -27,8 +27,8 @@ AnySignal never(Arguments&) { return Chain<Atom, bool>(Constant<Atom, bool>(fals
 // What the documentation of every schedule ends with.
 const std::string like_an_edge =
     "\n\nIt is False on the first bar, also where that begins a new one: there is nothing\n"
-    "before it to compare with. `source=` re-roots onto a `pick()`'s atoms; omitted,\n"
-    "reads the driving stream.\n\n"
+    "before it to compare with. Times are read as UTC. `source=` re-roots onto a\n"
+    "`pick()`'s atoms; omitted, reads the driving stream.\n\n"
     "A strategy of many symbols wants it without `source=`: it then goes by the time of\n"
     "the bar, whichever symbols trade on it. One symbol's own calendar lacks the days on\n"
     "which that symbol does, and ends with it.";
@@ -41,27 +41,27 @@ Functions calendar_functions() {
         function<"year", "source=None", calendar<year>>(
             "Source: the Gregorian year of `atom.time` (UTC), or `None` if unset."),
         function<"month", "source=None", calendar<month>>(
-            "Source: the Gregorian month, 1 (Jan) through 12 (Dec)."),
-        function<"day", "source=None", calendar<day>>("Source: the day of the month, 1 through 31."),
+            "Source: the Gregorian month (UTC), 1 (Jan) through 12 (Dec)."),
+        function<"day", "source=None", calendar<day>>("Source: the day of the month (UTC), 1 through 31."),
         function<"hour", "source=None", calendar<hour>>("Source: the hour of the day (UTC), 0 through 23."),
         function<"minute", "source=None", calendar<minute>>("Source: the minute of the hour, 0 through 59."),
         function<"second", "source=None", calendar<second>>("Source: the second of the minute, 0 through 59."),
         function<"day_of_week", "source=None", calendar<day_of_week>>(
-            "Source: ISO 8601 weekday, 1 (Monday) through 7 (Sunday)."),
+            "Source: ISO 8601 weekday (UTC), 1 (Monday) through 7 (Sunday)."),
         function<"day_of_year", "source=None", calendar<day_of_year>>(
-            "Source: day of the year, 1 through 366."),
+            "Source: day of the year (UTC), 1 through 366."),
         function<"week_of_year", "source=None", calendar<week_of_year>>(
-            "Source: ISO 8601 week of the year, 1 through 53."),
-        function<"quarter", "source=None", calendar<quarter>>("Source: calendar quarter, 1 through 4."),
+            "Source: ISO 8601 week of the year (UTC), 1 through 53."),
+        function<"quarter", "source=None", calendar<quarter>>("Source: calendar quarter (UTC), 1 through 4."),
         function<"unix_seconds", "source=None", calendar<unix_seconds>>(
             "Source: Unix seconds since the epoch (as a float)."),
         function<"unix_millis", "source=None", calendar<unix_millis>>(
             "Source: Unix milliseconds since the epoch (as a float)."),
         function<"is_weekday", "source=None", day_kind<make::is_weekday>>(
-            "Signal: true on Monday through Friday, false on Saturday/Sunday. `False` on\n"
+            "Signal: true on Monday through Friday (UTC), false on Saturday/Sunday. `False` on\n"
             "bars whose `atom.time` is `None`."),
         function<"is_weekend", "source=None", day_kind<make::is_weekend>>(
-            "Signal: true on Saturday/Sunday, false Monday through Friday. `False` on bars\n"
+            "Signal: true on Saturday/Sunday (UTC), false Monday through Friday. `False` on bars\n"
             "whose `atom.time` is `None`."),
         function<"every", "period", every>(
             "Signal: a pulse every `period` bars, the usual gate for `rebalance_on`.\n\n"

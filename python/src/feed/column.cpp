@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/text.h"
+#include "python/src/feed/output.h"
 #include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
@@ -34,8 +35,9 @@ std::optional<Buffer> float_buffer(PyObject* object) {
     return std::nullopt;
 }
 
-// The same for what a method without arguments returns, such as to_numpy.
+// The same for what a method without arguments returns, such as to_numpy. Polars panics in it where numpy isn't installed.
 std::optional<Buffer> float_buffer_of(PyObject* object, const char* method) {
+    if (!import_if_there("numpy")) return std::nullopt;
     Ref converted;
     try {
         converted = call(attribute(object, method).get());
@@ -60,6 +62,28 @@ std::optional<Buffer> float_buffer_of_nullable(PyObject* series) {
     }
 }
 
+// A column in which what is missing is NaN. A masked array lends the numbers that its mask hides as well, and a series of
+// polars gives decimals and what is beside a null as Python objects, which are slow to read.
+Ref without_missing(PyObject* column) {
+    const Ref real = Ref::to(reinterpret_cast<PyObject*>(&PyFloat_Type));
+    const Ref nan = to_python(std::numeric_limits<double>::quiet_NaN());
+    try {
+        if (PyObject_HasAttrString(column, "filled") && is_numeric(column)) {
+            const Ref reals = call(attribute(column, "astype").get(), real);
+            return call(attribute(reals.get(), "filled").get(), nan);
+        }
+        if (PyObject_HasAttrString(column, "fill_null")) {
+            const Ref is_number = call(attribute(attribute(column, "dtype").get(), "is_numeric").get());
+            if (is_number.get() != Py_True) return Ref::to(column);
+            const Ref reals = call(attribute(column, "cast").get(), real);
+            return call(attribute(reals.get(), "fill_null").get(), nan);
+        }
+    } catch (const PythonError&) {
+        discard_exception();
+    }
+    return Ref::to(column);
+}
+
 [[noreturn]] void raise_not_numbers(std::string_view name) {
     raise(PyExc_TypeError,
           fill("'{}' must be a 1-D sequence of numbers (list, NumPy array, or pandas Series)", name));
@@ -79,7 +103,9 @@ std::vector<double> read_numbers(PyObject* values, std::string_view name) {
 
 }  // namespace
 
-Column Column::of(PyObject* values, std::string_view name) {
+Column Column::of(PyObject* column, std::string_view name) {
+    const Ref whole = without_missing(column);
+    PyObject* const values = whole.get();
     std::optional<Buffer> buffer = float_buffer(values);
     if (!buffer) buffer = float_buffer_of_nullable(values);
     if (!buffer) buffer = float_buffer_of(values, "to_numpy");

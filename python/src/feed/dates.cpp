@@ -2,14 +2,26 @@
 
 #include <algorithm>
 
+#include "python/src/feed/column.h"
 #include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 namespace {
 
+// A number of seconds, or of smaller units, since 1970 as the time that it stands for: the unit that brings it near today.
+std::string time_since_1970(std::int64_t number) {
+    constexpr std::int64_t latest = 10'000'000'000'000;  // in milliseconds: the year 2286
+    if (number < latest / 1000) number *= 1000;
+    while (number >= latest) number /= 1000;
+    return Timestamp{number}.as_text();
+}
+
 // The date at a place as its text, which sorts as dates do; empty for anything else, such as the number of a row.
 std::string date_at(const Ref& dates, Py_ssize_t place) {
     const Ref date = Ref::owned(PySequence_GetItem(dates.get(), place));
+    constexpr std::int64_t least = 100'000'000;  // 1973, in seconds
+    if (const auto number = converted<std::int64_t>(date.get()))
+        return *number < least ? "" : time_since_1970(*number);
     std::string text(text_of(Ref::owned(PyObject_Str(date.get())).get()));
     const auto is_like = [](char letter, char pattern) {
         return pattern == '0' ? '0' <= letter && letter <= '9' : letter == pattern;
@@ -17,29 +29,60 @@ std::string date_at(const Ref& dates, Py_ssize_t place) {
     constexpr std::string_view pattern = "0000-00";
     return std::ranges::equal(text.substr(0, pattern.size()), pattern, is_like) ? text : "";
 }
-bool says(const Ref& index, const char* property) {
-    return checked(PyObject_IsTrue(attribute(index.get(), property).get())) == 1;
+
+bool says(PyObject* dates, const char* property) {
+    return checked(PyObject_IsTrue(attribute(dates, property).get())) == 1;
+}
+Ref result_of(PyObject* dates, const char* method) { return call(attribute(dates, method).get()); }
+
+// Whether no date is before the one above it, as an index or a series of pandas knows or finds out, or one of polars. Rows
+// without a date are between dates that are in order, too.
+bool are_in_order(PyObject* dates) {
+    if (PyObject_HasAttrString(dates, "is_sorted")) {
+        return result_of(result_of(dates, "drop_nulls").get(), "is_sorted").get() == Py_True;
+    }
+    constexpr const char* rises = "is_monotonic_increasing";
+    return !PyObject_HasAttrString(dates, rises) || says(dates, rises) ||
+           says(result_of(dates, "dropna").get(), rises);
 }
 
-constexpr const char* kFalling =
-    "the dates of the rows go back in time. Rows are taken as they come, so the oldest has to be first";
-
-// The ends alone tell of rows that begin with the newest. There may be a million texts between them.
-RowDates ends_of(const Ref& dates) {
-    RowDates ends{date_at(dates, 0), date_at(dates, -1)};
-    if (!ends.last.empty() && ends.last < ends.first) ends.doubts = {kFalling};
-    return ends;
+// Whether dates that are not in order, or are there twice, are so only on nights when clocks go back.
+bool do_clocks_go_back(PyObject* dates) {
+    try {
+        const Ref nanoseconds = call(attribute(dates, "astype").get(), to_python("datetime64[ns]"));
+        const Column times =
+            Column::of(call(attribute(nanoseconds.get(), "astype").get(), to_python("int64")).get(), "");
+        for (std::size_t row = 1; row < times.size(); ++row) {
+            const auto time_at = [&](std::size_t at) {
+                return Timestamp{static_cast<std::int64_t>(times[at] / 1e6)};
+            };
+            const Timestamp last = time_at(row - 1), now = time_at(row);
+            if (now <= last && !is_hour_again(last, now)) return false;
+        }
+        return true;
+    } catch (const PythonError&) {
+        discard_exception();
+        return false;
+    }
 }
 
-// An index of times knows its order, or finds it out once.
+// The ends alone tell of rows that begin with the newest, in a list or an array, too.
+RowDates dates_in(const Ref& by_place, PyObject* dates) {
+    RowDates found{date_at(by_place, 0), date_at(by_place, -1)};
+    if (found.first.empty()) return found;
+    const bool have_turned = !found.last.empty() && found.last < found.first;
+    if (have_turned || (!are_in_order(dates) && !do_clocks_go_back(dates))) {
+        found.doubts = {
+            "the dates of the rows go back in time. Rows are taken as they come, so the oldest has to be first"};
+    }
+    return found;
+}
+
 RowDates dates_of_index(PyObject* rows) {
     const Ref index = attribute(rows, "index");
-    RowDates dates = ends_of(index);
-    const bool has_times = !dates.first.empty() && PyObject_HasAttrString(index.get(), "tz_localize");
-    if (!dates.doubts.empty() || !has_times) return dates;
-    if (!says(index, "is_monotonic_increasing")) {
-        dates.doubts = {kFalling};
-    } else if (!says(index, "is_unique")) {
+    RowDates dates = dates_in(index, index.get());
+    if (dates.first.empty() || !dates.doubts.empty()) return dates;
+    if (!says(index.get(), "is_unique") && !do_clocks_go_back(index.get())) {
         dates.doubts = {"the index has a date twice: each of its rows counts"};
     }
     return dates;
@@ -51,7 +94,7 @@ RowDates dates_of_column(PyObject* rows, const char* name) {
     const Ref column = Ref::owned(PyObject_GetItem(rows, key.get()));
     // A series of pandas is asked by the labels of its rows, and its array by their places.
     const bool is_labelled = PyObject_HasAttrString(column.get(), "array");
-    return ends_of(is_labelled ? attribute(column.get(), "array") : column);
+    return dates_in(is_labelled ? attribute(column.get(), "array") : column, column.get());
 }
 
 // What a look gives, or nothing where it fails: most rows have no dates there.
@@ -69,7 +112,8 @@ RowDates tried(auto look) {
 RowDates dates_of(PyObject* rows) {
     RowDates dates = tried([&] { return dates_of_index(rows); });
     if (!PyDict_Check(rows) && !PyObject_HasAttrString(rows, "columns")) return dates;
-    for (const char* name : {"date", "Date", "time", "Time"}) {
+    for (const char* name :
+         {"date", "Date", "time", "Time", "datetime", "Datetime", "timestamp", "Timestamp", "open_time"}) {
         if (dates.first.empty()) dates = tried([&] { return dates_of_column(rows, name); });
     }
     return dates;

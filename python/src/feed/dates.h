@@ -6,7 +6,7 @@
 
 namespace torvex::python {
 
-// They are the index of pandas, or a column `date` or `time`. As texts, which sort as they do; empty where rows have none.
+// They are the index of pandas, or a column such as `date` or `open_time`. As texts, which sort as they do; empty where rows have none.
 struct RowDates {
     std::string first{}, last{};
     Doubts doubts{};

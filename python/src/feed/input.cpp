@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "python/src/classes/market.h"
+#include "python/src/feed/one_series.h"
 #include "wallet/opening.h"
 
 namespace torvex::python {
 namespace {
+
+constexpr const char* kNoClose = "a DataFrame/dict passed to feed() must have a 'close' column";
 
 bool has_columns(PyObject* data) {
     PyObject* found = PyObject_GetAttrString(data, "columns");
@@ -23,7 +26,11 @@ std::vector<std::string> advice_on(PyObject* data) {
 }
 
 PyObject* checked_frame(PyObject* data) {
-    if (has_columns(data) || PyDict_Check(data)) return data;
+    if (PyObject_HasAttrString(data, "collect")) {
+        raise_with_notes(PyExc_ValueError, kNoClose,
+                         {"a LazyFrame has no rows yet: `frame.collect()` computes them"});
+    }
+    if (has_columns(data) || PyDict_Check(data)) return expect_one_series(data), data;
     raise_with_notes(
         PyExc_TypeError,
         "this indicator consumes candles: pass a DataFrame or dict with OHLCV columns. To compute over a bare "
@@ -31,9 +38,27 @@ PyObject* checked_frame(PyObject* data) {
         advice_on(data));
 }
 
-// Frames of several symbols may have a column of the same name for each.
-constexpr const char* kSeveralColumns =
-    "the frame has several columns of this name: `frame.xs(\"BTC\", axis=1, level=1)` gives those of one symbol";
+// Whether the names of columns have several levels in pandas, for symbols and prices.
+bool have_levels(PyObject* frame) {
+    try {
+        return converted<std::int64_t>(attribute(attribute(frame, "columns").get(), "nlevels").get())
+                   .value_or(1) > 1;
+    } catch (const PythonError&) {
+        discard_exception();
+        return false;
+    }
+}
+
+// For a frame in which a name stands for several columns, or for none.
+std::string advice_on_several(PyObject* frame) {
+    return have_levels(frame)
+               ? "the frame has several columns of this name: `frame.xs(\"BTC\", axis=1, level=1)` gives those of one symbol"
+               : "the frame has several columns of this name: `frame.loc[:, ~frame.columns.duplicated()]` keeps the first";
+}
+std::vector<std::string> advice_on_none(PyObject* frame) {
+    if (have_levels(frame)) return {"`frame[\"BTC\"]` gives the columns of one symbol"};
+    return {};
+}
 
 // A column under its name as it stands, capitalised or in capitals.
 std::optional<Column> find_column(PyObject* data, const std::string& name) {
@@ -48,11 +73,11 @@ std::optional<Column> find_column(PyObject* data, const std::string& name) {
             continue;
         }
         const Ref column = Ref::owned(item);
-        const bool are_several = has_columns(item);
+        const std::string advice = has_columns(item) ? advice_on_several(data) : "";
         try {
             return Column::of(item, name);
         } catch (const PythonError&) {
-            if (are_several) add_note(kSeveralColumns);
+            if (!advice.empty()) add_note(advice);
             throw;
         }
     }
@@ -61,17 +86,24 @@ std::optional<Column> find_column(PyObject* data, const std::string& name) {
 
 Column close_of(PyObject* data) {
     auto close = find_column(data, "close");
-    if (!close) raise(PyExc_ValueError, "a DataFrame/dict passed to feed() must have a 'close' column");
+    if (!close) {
+        raise_with_notes(PyExc_ValueError, kNoClose, advice_on_none(data));
+    }
     return std::move(*close);
 }
 
-// For who passes a frame where several series are read, or a dict of frames: those give their names one by one.
+// For who passes a frame where several series are read, or a dict of frames, which give their names one by one. A list of
+// frames, or of rows as dicts from names to prices, is no better.
 constexpr const char* kOneDictABar =
     "pass one dict a bar: `[{\"BTC\": Candle(*bar)} for bar in frame[[\"open\", \"high\", \"low\", \"close\", "
     "\"volume\"]].to_numpy().tolist()]`";
 
+bool is_frame_or_row(PyObject* item) {
+    return PyDict_Check(item) ? PyDict_GetItemString(item, "close") != nullptr : has_columns(item);
+}
+
 PyObject* checked_series(PyObject* data) {
-    if (!has_columns(data) && !PyDict_Check(data)) return data;
+    if (!has_columns(data) && !PyDict_Check(data)) return expect_one_series(data), data;
     raise(
         PyExc_TypeError,
         "an identity-rooted indicator consumes a 1-D numeric series (list, NumPy array, or pandas/polars Series), "
@@ -80,11 +112,9 @@ PyObject* checked_series(PyObject* data) {
 
 }  // namespace
 
-// Of a very long frame only the beginning: to look through the rest would take as long as to feed it.
 std::optional<std::size_t> CandleColumns::find_row(auto is_odd) {
     if (!open_ && !high_ && !low_) return std::nullopt;
-    const std::size_t looked_at = std::min<std::size_t>(size(), 20'000);
-    for (std::size_t at = 0; at < looked_at; at += kSlice) {
+    for (std::size_t at = 0; at < looked_at(); at += kSlice) {
         const Bars rows = slice(at, std::min(kSlice, size() - at));
         for (std::size_t row = 0; row < rows.size(); ++row) {
             if (is_odd(rows[row])) return at + row;
@@ -119,6 +149,7 @@ CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
     if (const std::optional<Gap> gap = find_gap()) warn(gap->doubt);
     const auto has_slip = [](const Candle& bar) { return !spans(bar, bar.open); };
     if (const auto row = find_row(has_slip)) warn(doubt_about_open(slice(*row, 1)[0], fill("row {}", *row)));
+    warn_each(doubts_about_closes(closes_outside(), looked_at()));
 }
 
 // A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
@@ -130,6 +161,15 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
     if (absent.size() != 1 || (!open_ && !is_for_run)) return;
     warn(fill("the frame has no column {}, though it has {}: what is known of open and close stands for that",
               absent.front(), joined(there, " and ")));
+}
+
+std::size_t CandleColumns::closes_outside() {
+    std::size_t outside = 0;
+    for (std::size_t at = 0; high_ && low_ && at < looked_at(); at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) outside += !spans(rows[row], rows[row].close);
+    }
+    return outside;
 }
 
 Bars CandleColumns::slice(std::size_t at, std::size_t count) {
@@ -177,7 +217,10 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
         try {
             snapshots.push_back(extract_snapshot(item.get()));
         } catch (const PythonError&) {
-            if (gives_names) add_note(kOneDictABar);
+            Ref raised = take_exception();
+            const bool is_of_frames = gives_names || is_frame_or_row(item.get());
+            restore_exception(std::move(raised));
+            if (is_of_frames) add_note(kOneDictABar);
             throw;
         }
     }
@@ -185,6 +228,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
     if (!is_for_run) return snapshots;
     if (const std::optional<Gap> gap = find_gap(snapshots)) warn(gap->doubt);
     if (const std::optional<std::string> doubt = doubt_about_opens(snapshots)) warn(*doubt);
+    warn_each(doubts_about_closes(snapshots));
     return snapshots;
 }
 

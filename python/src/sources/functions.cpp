@@ -68,7 +68,9 @@ Functions source_functions() {
             "or \"30d ago\"; `until` is exclusive. `output` is \"polars\", \"pandas\", or \"dict\" for a dict of lists.\n\n"
             "Up to now, \"binance\", \"okx\", \"coinbase\", \"yfinance\" and \"binance-futures\" end with a bar that is still\n"
             "forming. The prices of \"binance-vision-futures\" end with the last month that was published, and its other\n"
-            "columns go on: drop the rows without a close before a run, as `frame.dropna(subset=[\"close\"])` does."),
+            "columns go on: drop the rows without a close before a run, in pandas by `frame.dropna(subset=[\"close\"])`, in\n"
+            "polars by `frame.filter(polars.col(\"close\").is_not_nan())`. Polars takes NaN for larger than all numbers:\n"
+            "`frame.fill_nan(None)` makes nulls of them before you compare."),
         function<"tickers", "provider", tickers>(
             "The symbols that a provider's `fetch` takes, sorted.\n\n"
             "`provider` is \"binance\", \"okx\", \"kraken\", \"coinbase\", \"cg\", \"binance-futures\", \"binance-vision\" or\n"

@@ -1,5 +1,6 @@
 #include "python/src/strategies/run.h"
 
+#include "indicators/windows/least_variance.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/wallet_methods.h"
 
@@ -51,6 +52,28 @@ void LentWallet::check_trading(std::size_t bars, const Snapshot* last) const {
         "prices. Let the strategy take in earlier bars by `warm_up`, and run it over the last bar with `run_resumable`");
 }
 
+namespace {
+
+// Whether an account that has traded stands at the last closes of these bars, as it does where a cell of a notebook runs
+// twice. A single bar may well close like the one before.
+bool ends_where_it_stands(const PaperWallet& wallet, const Market& market, const Closes* of_frame) {
+    if (wallet.orders().empty()) return false;
+    if (of_frame) {
+        return of_frame->lowest < of_frame->highest &&
+               wallet.price(market.series().front().symbol) == of_frame->last;
+    }
+    if (market.bars().size() < 2) return false;
+    bool stands = false;
+    for (const Snapshot::Entry& last : market.bars().back().entries()) {
+        if (!last.symbol || !last.atom.candle) continue;
+        stands = wallet.price(*last.symbol) == last.atom.candle->close;
+        if (!stands) break;
+    }
+    return stands;
+}
+
+}  // namespace
+
 RunAccount::RunAccount(PyObject* wallet, const Market& market, std::size_t bars, const Snapshot* last)
     : wallet_(wallet) {
     wallet_.check_trading(bars, last);
@@ -72,15 +95,21 @@ RunAccount::RunAccount(PyObject* wallet, const Market& market, std::size_t bars,
              joined(held, ", "));
 }
 
-void RunAccount::warn_of_rest() const {
+void RunAccount::warn_of_rest(const Market& market, const Closes* of_frame) const {
     const double equity = (*wallet_).equity();
-    if (!held_.empty() && equity > 0.0) warn(fill("the run begins with {} only: {}", equity, held_));
+    if (!held_.empty() && equity > 0.0) return warn(fill("the run begins with {} only: {}", equity, held_));
+    const PaperWallet* paper = wallet_.paper();
+    if (!paper || !ends_where_it_stands(*paper, market, of_frame)) return;
+    warn(fill(
+        "the account has traded over these bars before, and goes on with the {} that it has now: each run wants a new "
+        "wallet, or its `reset()`",
+        equity));
 }
 
 RunReport RunAccount::explaining(const Market& market,
                                  const std::function<RunReport(const DriveOptions& options)>& drive,
                                  const Closes* of_frame) const {
-    warn_of_rest();
+    warn_of_rest(market, of_frame);
     KnownRules rules;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
@@ -92,13 +121,15 @@ RunReport RunAccount::explaining(const Market& market,
         if (wallet_.paper()) return;
         warn_each(doubts_about_holdings(strategy, positions_));
     };
+    options.on_end = [&](const Strategy& strategy) { take_end(strategy, rules); };
     try {
+        const std::uint64_t taken_before = taken_for_equal;
         RunReport report = drive(options);
         // What a real account has traded has to reach the caller, also where he has warnings raised.
         if (!wallet_.paper()) return report;
         const std::span<const Snapshot> bars = of_frame ? std::span<const Snapshot>() : market.bars();
         const Closes closes = of_frame ? *of_frame : closes_of(bars);
-        warn_each(doubts_about(EndedRun{report, rules, closes, bars}));
+        warn_each(doubts_about(EndedRun{report, rules, closes, bars, taken_for_equal - taken_before}));
         return report;
     } catch (const PythonError&) {
         if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);

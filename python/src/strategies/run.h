@@ -60,7 +60,7 @@ public:
                          const Closes* of_frame = nullptr) const;
 
 private:
-    void warn_of_rest() const;
+    void warn_of_rest(const Market& market, const Closes* of_frame) const;
 
     LentWallet wallet_;
     std::vector<Units>

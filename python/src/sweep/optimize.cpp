@@ -119,17 +119,27 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
 }
 
 // A point that can't be run is named beside the error.
-[[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Grid& grid,
+// A placeholder that has no value on a panel mostly stands for the key of its member.
+Refusal with_panel_axis(Refusal reason, const Trials& trials) {
+    constexpr std::string_view before = "parameter `", behind = "` is not set";
+    const std::string text = reason.text();
+    const std::size_t from = text.find(before), to = text.find(behind);
+    if (!trials.is_panel || trials.panel_axis || from == text.npos || to == text.npos) return reason;
+    const std::string name = text.substr(from + before.size(), to - from - before.size());
+    return std::move(reason).noting(fill("`panel_axis=\"{}\"` gives it the key of each member", name));
+}
+
+[[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Trials& trials,
                                 const WrittenText& written) {
     std::vector<std::string> values, ranges;
     if (refusal.point) {
-        for (const auto& [name, value] : grid.params(*refusal.point)) {
+        for (const auto& [name, value] : trials.grid.params(*refusal.point)) {
             values.push_back(fill("{}={}", name, shown_param(value)));
             const bool is_at_fault = value.text() && refusal.reason.text().contains(*value.text());
             if (is_at_fault && is_nearly_range(*value.text())) ranges.push_back(*value.text());
         }
     }
-    Refusal reason = std::move(refusal.reason).within(place);
+    Refusal reason = with_panel_axis(std::move(refusal.reason), trials).within(place);
     if (!values.empty()) reason = std::move(reason).noting(fill("while processing '{}'", joined(values, ", ")));
     if (!ranges.empty()) {
         reason = std::move(reason).noting(
@@ -179,7 +189,7 @@ Ref optimize(Arguments& arguments) {
 
     const auto found = [&]<class T, class E>(std::expected<T, E> result) {
         const char* place = !folds ? "optimize: " : is_panel ? "pooled walkforward: " : "walkforward: ";
-        if (!result) raise_refused(place, std::move(result.error()), trials.grid, written);
+        if (!result) raise_refused(place, std::move(result.error()), trials, written);
         if constexpr (!std::is_void_v<T>) return std::move(*result);
     };
     if (!kind) found(Status(refuse(fill("unknown strategy kind `{}`", asked.get<"kind">()))));
@@ -194,18 +204,29 @@ Ref optimize(Arguments& arguments) {
     const auto doubts = run_watched(interrupt, [&] { return doubts_about(trials, interrupt.stop()); });
     if (doubts) {
         warn_each(*doubts);
-        warn_each(doubts_about_intervals(trials.account.costs, trials.members.front().market.series(),
+        std::vector<Market::Series> series;
+        for (const PanelMember& member : trials.members) {
+            std::ranges::copy(member.market.series(), std::back_inserter(series));
+        }
+        warn_each(doubts_about_names(trials.account.costs, series));
+        warn_each(doubts_about_intervals(trials.account.costs, series,
                                          "Bars tell it as `{(\"GOLD\", \"1h\"): candle}`"));
     }
+    const auto warn_of_choice = [&](std::size_t winner, const auto& choices) {
+        warn_each(run_watched(interrupt,
+                              [&] { return doubts_about_choice(trials, winner, choices, interrupt.stop()); }));
+    };
     if (!folds) {
         settings.window = asked.get<"windowed">().value_or(0);
         Sweep ranked = found(run_watched(interrupt, [&] { return sweep(trials, settings, interrupt.stop()); }));
         warn_each(doubts_about(ranked));
+        if (settings.best_by) warn_of_choice(ranked.rows.front(), ranked.choices);
         return new_object(SweepResult(std::move(ranked)));
     }
     WalkForward walk = found(run_watched(
         interrupt, [&] { return walk_forward(trials, settings.best_by, *folds, interrupt.stop()); }));
     warn_each(doubts_about(walk, settings.best_by));
+    warn_of_choice(walk.folds.back().winner, walk.folds.back().choices);  // which goes on from here
     if (is_panel) return new_object(PanelWalkForwardResult(std::move(walk), settings.columns()));
     return new_object(WalkForwardResult(std::move(walk), settings.columns()));
 }
@@ -243,14 +264,16 @@ Functions optimize_functions() {
         "  over and over. A third number is a gap between them, in which nothing is held. Without `best_by`\n"
         "  every fold takes the first point of the grid, and one that has nothing to choose by stays with\n"
         "  the choice before. Where one fold follows another, what their choices hold differently is\n"
-        "  traded, and costs what such a trade costs. No more is taken over than the account may hold.\n"
+        "  traded, and costs what such a trade costs. No more is taken over than the account may hold, and\n"
+        "  metrics of trades count it as bought at the last close before the window.\n"
         "- `panel` is a dict of several streams of bars in place of `snapshots`. One set of values is\n"
         "  chosen for all; with `shrink=True` each member may depart from it, as far as it has good\n"
         "  reason. What good reason is shows between windows, so a sweep wants `windowed`, too.\n"
         "  `panel_axis` names the placeholder that stands for each member's key, such as its symbol.\n"
         "  Members with less than half the bars of the median one have no say.\n"
         "- `cash`, `leverage`, `max_gross`, `margin_rate`, `maintenance_margin` and `costs` are those of\n"
-        "  the account that each run opens, see `PaperWallet`.\n\n"
+        "  the account that each run opens, see `PaperWallet`. With 1.0 of `cash`, amounts are multiples of\n"
+        "  it. Fixed fees, slippage by volume and very dear coins want the cash that you will trade with.\n\n"
         "`jobs` is the number of threads, or else as many as there are cores; the result is always the\n"
         "same.")};
 }

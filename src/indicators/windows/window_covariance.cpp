@@ -59,15 +59,6 @@ double WindowCovariance::sum_of(std::size_t side, std::array<std::span<const Pai
     return sum;
 }
 
-// Some pair in which a side is 0 is about to leave.
-void WindowCovariance::follow_zeros(double x, double y) {
-    const auto is_zero = [&](std::size_t side) {
-        return std::ranges::all_of(window_.slots(), [=](const Pair& pair) { return pair[side] == 0.0; });
-    };
-    if (is_zero(0)) sum_x_ = sum_of_zeros(sum_x_, x);
-    if (is_zero(1)) sum_y_ = sum_of_zeros(sum_y_, y);
-}
-
 WindowCovariance::Moments WindowCovariance::moments() const {
     const auto pairs = window_.slots();
     const double mean_x = mean_of(0, pairs, sum_x_), mean_y = mean_of(1, pairs, sum_y_);
@@ -80,16 +71,25 @@ WindowCovariance::Moments WindowCovariance::moments() const {
 }
 
 Json WindowCovariance::save() const {
-    return torvex::save(
-        WindowCovarianceRepr{{period(), window_.values()}, sum_x_, sum_y_, saved_head(window_.first_slot())});
+    Json::Object state;
+    save_fields(
+        WindowCovarianceRepr{{period(), window_.values()}, sum_x_, sum_y_, saved_head(window_.first_slot())},
+        state);
+    largest_x_.save(state, "largest_x");
+    largest_y_.save(state, "largest_y");
+    return state;
 }
 
 Status WindowCovariance::load(const Json& saved) {
     const auto read = load_window<WindowCovarianceRepr>(saved, period());
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window, read->head.value_or(0));
-    sum_x_ = std::isfinite(read->sum_x) ? read->sum_x : sum_of(0, window_.runs());
-    sum_y_ = std::isfinite(read->sum_y) ? read->sum_y : sum_of(1, window_.runs());
+    sum_x_ = sum_of(0, window_.runs());
+    sum_y_ = sum_of(1, window_.runs());
+    if (is_sum(read->sum_x, sum_x_)) sum_x_ = read->sum_x;
+    if (is_sum(read->sum_y, sum_y_)) sum_y_ = read->sum_y;
+    largest_x_.load(saved, "largest_x", sum_x_);
+    largest_y_.load(saved, "largest_y", sum_y_);
     return {};
 }
 

@@ -1,7 +1,7 @@
 // The last `period` pairs of reals with their running sums, and the moments that take a second pass over them.
 #pragma once
 
-#include "indicators/windows/outweighs.h"
+#include "indicators/windows/largest_sum.h"
 #include "indicators/windows/ring.h"
 
 namespace torvex {
@@ -19,18 +19,20 @@ public:
         if (!window_.is_full()) {
             sum_x_ = x + sum_x_;
             sum_y_ = y + sum_y_;
+            largest_x_.follow(sum_x_);
+            largest_y_.follow(sum_y_);
             window_.push({x, y});
             return window_.is_full();
         }
-        if (window_.oldest()[0] == 0.0 || window_.oldest()[1] == 0.0) [[unlikely]]
-            follow_zeros(x, y);
         const auto [oldest_x, oldest_y] = window_.replace_oldest({x, y});
         sum_x_ = (x + sum_x_) - oldest_x;
         sum_y_ = (y + sum_y_) - oldest_y;
-        if (may_outweigh(oldest_x, sum_x_)) [[unlikely]]
-            sum_x_ = sum_without(oldest_x, 0, sum_x_, window_.runs());
-        if (may_outweigh(oldest_y, sum_y_)) [[unlikely]]
-            sum_y_ = sum_without(oldest_y, 1, sum_y_, window_.runs());
+        if (largest_x_.dwarfs(sum_x_)) [[unlikely]] {
+            if (helps_to_add_up(oldest_x, sum_x_)) largest_x_.restart(sum_x_ = sum_of(0, window_.runs()));
+        }
+        if (largest_y_.dwarfs(sum_y_)) [[unlikely]] {
+            if (helps_to_add_up(oldest_y, sum_y_)) largest_y_.restart(sum_y_ = sum_of(1, window_.runs()));
+        }
         return true;
     }
 
@@ -46,21 +48,17 @@ public:
     void clear() {
         window_.clear();
         sum_x_ = sum_y_ = 0.0;
+        largest_x_ = largest_y_ = {};
     }
     Json save() const;
     Status load(const Json& saved);
 
 private:
-    void follow_zeros(double x, double y);
     static double sum_of(std::size_t side, std::array<std::span<const Pair>, 2> runs);
-    static double sum_without(double left, std::size_t side, double sum,
-                              std::array<std::span<const Pair>, 2> runs) {
-        return outweighs(left, sum, runs, [=](const Pair& pair) { return pair[side]; }) ? sum_of(side, runs)
-                                                                                        : sum;
-    }
 
     Ring<Pair> window_;
     double sum_x_ = 0.0, sum_y_ = 0.0;
+    LargestSum largest_x_, largest_y_;
 };
 
 }  // namespace torvex

@@ -1,13 +1,13 @@
 // The last `period` reals with their running sum, and the spreads that take a second pass over them.
 #pragma once
 
-#include "indicators/windows/outweighs.h"
-#include "indicators/windows/zero_run.h"
+#include "indicators/windows/largest_sum.h"
+#include "indicators/windows/ring.h"
 
 namespace torvex {
 
 // A sample that is not finite makes the mean and the spreads not finite while it is held, and no longer. Nor does any other
-// leave a trace.
+// leave a trace: the sum of zeros is exactly 0.
 // The spreads are for a full window, and exactly 0 when all its values are equal.
 class WindowStats {
 public:
@@ -15,20 +15,19 @@ public:
 
     // Whether the window is full now.
     bool update(double x) {
-        const bool is_full = push(x);
-        if (zeros_.fills(period(), x)) [[unlikely]]
-            sum_ = 0.0;
-        return is_full;
+        if (!window_.is_full()) {
+            sum_ = sum_ + x;
+            largest_.follow(sum_);
+            window_.push(x);
+            return window_.is_full();
+        }
+        const double oldest = window_.replace_oldest(x);
+        sum_ = (sum_ - oldest) + x;
+        if (largest_.dwarfs(sum_)) [[unlikely]] {
+            if (helps_to_add_up(oldest, sum_)) largest_.restart(sum_ = sum_of(window_.runs()));
+        }
+        return true;
     }
-    // The same for samples of which the processor cannot predict whether they are 0. The sum of zeros keeps what
-    // rounding has left in it, so ask first whether the window is full of them.
-    bool update_erratic(double x) {
-        if (is_full_of_zeros()) [[unlikely]]
-            sum_ = sum_of_zeros(sum_, x);
-        zeros_.count(x);
-        return push(x);
-    }
-    bool is_full_of_zeros() const { return zeros_.fills(period()); }
 
     std::size_t period() const { return window_.capacity(); }
     const Ring<double>& window() const { return window_; }
@@ -88,26 +87,13 @@ public:
 
     void clear() {
         window_.clear();
-        zeros_ = {};
+        largest_ = {};
         sum_ = 0.0;
     }
     Json save() const;
     Status load(const Json& saved);
 
 private:
-    bool push(double x) {
-        if (!window_.is_full()) {
-            sum_ = sum_ + x;
-            window_.push(x);
-            return window_.is_full();
-        }
-        const double oldest = window_.replace_oldest(x);
-        sum_ = (sum_ - oldest) + x;
-        if (may_outweigh(oldest, sum_)) [[unlikely]]
-            sum_ = sum_without(oldest, sum_, window_.runs());
-        return true;
-    }
-
     // Asked of the values themselves: the running sum has gathered rounding errors, and the mean lies beside
     // them.
     bool is_flat() const {
@@ -118,13 +104,10 @@ private:
 
     // Takes the runs and no reference to the window, so that the compiler can keep the window in registers.
     static double sum_of(std::array<std::span<const double>, 2> runs);
-    static double sum_without(double left, double sum, std::array<std::span<const double>, 2> runs) {
-        return outweighs(left, sum, runs) ? sum_of(runs) : sum;
-    }
 
     Ring<double> window_;
     double sum_ = 0.0;
-    ZeroRun zeros_;
+    LargestSum largest_;
 };
 
 }  // namespace torvex

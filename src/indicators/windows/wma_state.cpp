@@ -31,17 +31,22 @@ WmaState::WmaState(std::size_t period)
       total_weight_(static_cast<double>(period * (period + 1) / 2)) {}
 
 Json WmaState::save() const {
-    return torvex::save(WmaStateRepr{{period(), window_.values()}, sum_, weighted_});
+    Json::Object state;
+    save_fields(WmaStateRepr{{period(), window_.values()}, sum_, weighted_}, state);
+    largest_.save(state, "largest");
+    return state;
 }
 
 Status WmaState::load(const Json& saved) {
     const auto read = load_window<WmaStateRepr>(saved, period(), kZeroPeriod);
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window);
-    zeros_ = ZeroRun(window_);
-    // Sums that were saved when they were not finite say nothing of the window: they are added up again.
-    const bool finite = std::isfinite(read->sum) && std::isfinite(read->weighted);
-    std::tie(sum_, weighted_) = finite ? std::pair(read->sum, read->weighted) : sums_of(window_.runs());
+    std::tie(sum_, weighted_) = sums_of(window_.runs());
+    if (is_sum(read->sum, sum_) && std::isfinite(read->weighted)) {
+        sum_ = read->sum;
+        weighted_ = read->weighted;
+    }
+    largest_.load(saved, "largest", sum_);
     return {};
 }
 

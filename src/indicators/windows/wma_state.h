@@ -1,8 +1,8 @@
 // The last `period` reals and their average, in which the newest weighs `period` times as much as the oldest.
 #pragma once
 
-#include "indicators/windows/outweighs.h"
-#include "indicators/windows/zero_run.h"
+#include "indicators/windows/largest_sum.h"
+#include "indicators/windows/ring.h"
 
 namespace torvex {
 
@@ -13,29 +13,30 @@ public:
 
     // The average once `period` samples have been pushed.
     MaybeReal update(double x) {
-        const bool is_quiet = zeros_.fills(period(), x);
         if (!window_.is_full()) [[unlikely]] {
             window_.push(x);
             sum_ = x + sum_;
+            largest_.follow(sum_);
             weighted_ = static_cast<double>(window_.size()) * x + weighted_;
             return window_.is_full() ? MaybeReal(weighted_ / total_weight_) : MaybeReal();
         }
         const double oldest = window_.replace_oldest(x);
-        // Taking the plain sum away lowers the weight of every sample by one.
+        // Taking the plain sum away lowers the weight of every sample by one, and takes in its rounding errors on each bar.
         weighted_ = (weighted_ - sum_) + newest_weight_ * x;
         sum_ = (sum_ - oldest) + x;
-        if (may_outweigh(oldest, sum_)) [[unlikely]] {
-            if (outweighs(oldest, sum_, window_.runs())) std::tie(sum_, weighted_) = sums_of(window_.runs());
+        if (largest_.dwarfs(sum_)) [[unlikely]] {
+            if (helps_to_add_up(oldest, sum_)) {
+                std::tie(sum_, weighted_) = sums_of(window_.runs());
+                largest_.restart(sum_);
+            }
         }
-        if (is_quiet) [[unlikely]]
-            sum_ = weighted_ = 0.0;
         return weighted_ / total_weight_;
     }
     std::size_t period() const { return window_.capacity(); }
 
     void clear() {
         window_.clear();
-        zeros_ = {};
+        largest_ = {};
         sum_ = weighted_ = 0.0;
     }
     Json save() const;
@@ -61,7 +62,7 @@ private:
     Ring<double> window_;
     double weighted_ = 0.0;
     double newest_weight_, total_weight_;
-    ZeroRun zeros_;
+    LargestSum largest_;
 };
 
 }  // namespace torvex

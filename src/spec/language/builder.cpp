@@ -47,13 +47,13 @@ Result<AnyChain> Builder::expression(const Node& node) {
     std::string text = (context_.root.is_null() ? context_.traded.save() : context_.root).write();
     node.write(text);
     const std::size_t before = *count_;
-    if (auto known = context_.known->find(text); known && before + known->expressions <= kMostExpressions) {
+    if (auto known = context_.known.find(text); known && before + known->expressions <= kMostExpressions) {
         *count_ += known->expressions;
         return std::move(known->chain);
     }
     Result<AnyChain> chain = new_expression(node);
     if (!chain || chain->type() != PayloadType::Real) return chain;
-    return context_.known->add(std::move(text), *std::move(*chain).into<double>(), *count_ - before);
+    return context_.known.add(std::move(text), *std::move(*chain).into<double>(), *count_ - before);
 }
 
 Result<AnyChain> Builder::new_expression(const Node& node) {

@@ -32,7 +32,7 @@ struct BuildContext {
     std::optional<Joint<Book>> portfolio_book = {};
 
     // Of the bars that the expressions will be fed, if others are fed them, too.
-    KnownValues* known = nullptr;
+    KnownAhead known = {};
 
     // For a check, which goes on where what stands in for a placeholder may be at fault, and is told so.
     bool* refused_a_stand_in = nullptr;

@@ -24,7 +24,7 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
 std::set<std::string> StrategyDocument::trades() const { return traded_symbols(*fields_); }
 
 Result<std::unique_ptr<Strategy>> StrategyDocument::build(const ColumnsPtr& columns, double equity,
-                                                          KnownValues* known) const {
+                                                          const KnownAhead& known) const {
     Result<Joint<Book>> book = book_over(equity);
     if (!book) return std::unexpected(std::move(book.error()));
     return build_strategy(*fields_, {.columns = columns, .book = std::move(*book), .known = known});

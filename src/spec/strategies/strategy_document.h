@@ -31,7 +31,7 @@ public:
     // A new strategy for an account that opens with `equity`, over bars with these overlay columns, and perhaps with
     // what is known of them already.
     Result<std::unique_ptr<Strategy>> build(const ColumnsPtr& columns, double equity,
-                                            KnownValues* known = nullptr) const;
+                                            const KnownAhead& known = {}) const;
 
 private:
     StrategyDocument(DocumentKind kind, RecordPtr fields, Json document)

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "wallet/opening.h"
+#include "wallet/paper/elapsed.h"
 
 namespace torvex {
 namespace {
@@ -84,9 +85,7 @@ void HoldingCosts::charge(Desk& desk, std::span<const Fed> fed, HoldingCharges* 
 }
 
 std::optional<double> HoldingCosts::elapsed(const Desk& desk, std::optional<std::int64_t> since) const {
-    if (!since || !bar_time_ || bar_time_->milliseconds <= *since) return desk.settings.bar_year_fraction;
-    return (static_cast<double>(bar_time_->milliseconds) - static_cast<double>(*since)) / 1000.0 /
-           kSecondsPerYear;
+    return years_between(since, bar_time_, desk.settings);
 }
 
 std::optional<double> HoldingCosts::rate_of(const Account& account, const Symbol& symbol) const {

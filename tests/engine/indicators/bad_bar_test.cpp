@@ -1,6 +1,7 @@
 // One bar whose numbers are not finite costs the bars that it reaches, and not the run.
 #include <random>
 
+#include "dice.h"
 #include "indicators/adx.h"
 #include "indicators/makers.h"
 #include "indicators/mfi.h"
@@ -68,11 +69,11 @@ TEST_P(BadBar, CostsTheBarsItReaches) {
 INSTANTIATE_TEST_SUITE_P(Indicators, BadBar, testing::ValuesIn(rows),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// Prices and volumes that stand for "missing", or are simply wrong, leave the running sums with the window.
-TEST(AbsurdBar, LeavesNoTraceInAnyWindow) {
-    constexpr std::size_t kPeriod = 5, kBars = 200;
+// Every indicator that keeps a running sum of what its window holds.
+constexpr std::size_t kPeriod = 5;
+std::vector<std::pair<const char*, Chain<Candle, double>>> running_sums() {
     const Chain<Candle, double> close = each(BarField::close), volume = each(BarField::volume);
-    const std::pair<const char*, Chain<Candle, double>> rows[] = {
+    return {
         {"sma", over(make::sma(kPeriod), close)},
         {"wma", over(make::wma(kPeriod), close)},
         {"hma", over(make::hma(kPeriod), close)},
@@ -87,6 +88,12 @@ TEST(AbsurdBar, LeavesNoTraceInAnyWindow) {
         {"vwap", over(make::vwap(kPeriod), each_bar())},
         {"mfi", over(make::mfi(kPeriod), each_bar())},
     };
+}
+
+// Prices and volumes that stand for "missing", or are simply wrong, leave the running sums with the window.
+TEST(RunningSums, KeepNoTraceOfAnAbsurdBar) {
+    constexpr std::size_t kBars = 200;
+    const auto rows = running_sums();
     std::mt19937_64 random(1);
     const auto one_of = [&](std::initializer_list<double> values) {
         return values.begin()[random() % values.size()];
@@ -111,6 +118,36 @@ TEST(AbsurdBar, LeavesNoTraceInAnyWindow) {
                 if (i < 20 + 4 * kPeriod) continue;
                 ASSERT_EQ(found.has_value(), expected.has_value()) << name << " in run " << run;
                 ASSERT_NEAR(found.value_or(0.0), expected.value_or(0.0), 1e-6) << name << " in run " << run;
+            }
+        }
+    }
+}
+
+// A coin loses all but a millionth of its price, little by little, and so does its volume. What its indicators then read is
+// what they read of the last bars alone.
+TEST(RunningSums, ForgetHowLargeTheyWere) {
+    constexpr std::size_t kBars = 30'000, kFall = 20'000;
+    for (const double a_bar : {0.5, 0.9, 0.99}) {
+        Dice dice(7);
+        std::vector<Candle> bars;
+        double price = 80.0, size = 1.0;
+        for (std::size_t i = 0; i < kBars; ++i) {
+            price *= 1.0 + dice.real(-1e-3, 1e-3);
+            if (i > kFall && size > 1e-6) price *= a_bar, size *= a_bar;
+            bars.push_back({price, price * 1.001, price * 0.999, price, dice.real(1.0, 100.0) * size});
+        }
+        for (const auto& [name, built] : running_sums()) {
+            Chain<Candle, double> chain = built, resumed = built;
+            for (std::size_t i = 0; i < kBars; ++i) {
+                const double found = chain->update(bars[i]).value_or(0.0);
+                if (i == kFall) (void)resumed->load_state(chain->save_state());
+                const double again = i > kFall ? resumed->update(bars[i]).value_or(0.0) : found;
+                ASSERT_EQ(again, found) << name << " on bar " << i;
+                if (i < kBars - 100) continue;
+                Chain<Candle, double> anew = built;
+                for (std::size_t last = i - 3 * kPeriod; last < i; ++last) anew->update(bars[last]);
+                const double expected = anew->update(bars[i]).value_or(0.0);
+                ASSERT_NEAR(found, expected, 1e-5 * std::fabs(expected)) << name << " after falls by " << a_bar;
             }
         }
     }

@@ -91,6 +91,7 @@ TEST(Rsi, SeesNoMovementToAndFromAPriceThatIsNotFinite) {
 TEST(Stochastic, ReadsZeroInAFlatWindow) {
     expect_values(values_over(Stochastic(3), {5, 5, 5, 5}), {0, 0});
     expect_values(values_over(Stochastic(2), {1, 3, 3, 2}), {1, 0, 0});
+    expect_values(values_over(Stochastic(2), {0.3, 0.1 + 0.2, 0.3}), {0, 0});
 }
 
 TEST(WilliamsR, ComparesTheCloseWithTheRangeAsItIs) {

@@ -55,7 +55,8 @@ TEST(Dmi, CountsTheLargerMovementOfABarAlone) {
     const struct {
         double high, low;  // the close stays where it was, so the true range is what is between them
         double plus, minus;
-    } rows[] = {{13, 7, 50, 0}, {11, 3, 0, 62.5}, {12, 6, 0, 0}, {9.5, 8.5, 0, 0}};
+    } rows[] = {{13, 7, 50, 0}, {11, 3, 0, 62.5}, {12, 6, 0, 0}, {9.5, 8.5, 0, 0}, {10.2, 7.8, 0, 0}};
+    ASSERT_NE(10.2 - 10.0, 8.0 - 7.8) << "equal but for roundings";
     for (const auto& [high, low, plus, minus] : rows) {
         const auto dmi = make_operator(Dmi(1));
         dmi->push(before);

@@ -59,6 +59,13 @@ TEST(Mfi, IsAHundredWithoutFallingMoney) {
     EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, -2), traded(1, 9)}), "- - 0") << "never less";
 }
 
+// Their prices add up to 3.35322 in both orders, and to different reals.
+TEST(Mfi, SeesNoMovementBetweenEqualPrices) {
+    const Candle first{1.1175, 1.11809, 1.1173, 1.11783, 1}, second{1.1175, 1.11832, 1.11715, 1.11775, 1};
+    ASSERT_NE(first.typical(), second.typical());
+    EXPECT_EQ(outputs_of(Mfi(1))({first, second, first}), "- 100 100");
+}
+
 TEST(Mfi, IsUnknownWhileTheFlowOfAPriceThatIsNotFiniteIsHeld) {
     for (const double price : {none, infinity}) {
         EXPECT_EQ(outputs_of(Mfi(2))({traded(1, 1), traded(2, 1), traded(3, 1), traded(price, 1), traded(2, 1),
@@ -87,6 +94,11 @@ TEST(Volumes, KnowAWindowOfZerosWhenTheyAreResumed) {
         ASSERT_TRUE(resumed->load_state(chain->save_state()));
         EXPECT_EQ(resumed->update(bars.back()), expected);
     }
+    // Older versions saved the rounding.
+    Chain<Candle, double> vwap = over(Vwap(2), each_bar());
+    ASSERT_TRUE(vwap->load_state(
+        *parse_json(R"({"period":2,"sum_pv":1e-17,"sum_volume":2e-17,"value":null,"window":[[0,0],[0,0]]})")));
+    EXPECT_EQ(vwap->update(traded(1, 0)), MaybeReal());
 }
 
 TEST(Volumes, KeepTheirValueOnABarWithoutACandle) {

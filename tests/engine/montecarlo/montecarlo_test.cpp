@@ -75,13 +75,12 @@ TEST(MonteCarlo, CountsHowOftenChanceDoesAsWell) {
     report.initial_equity = 100;
     std::mutex mutex;
     std::vector<std::uint64_t> firsts;
-    const Rerun rerun = [&](BarSource& bars) -> std::optional<RunReport> {
+    const Rerun rerun = [&](BarSource& bars) {
         const std::lock_guard lock(mutex);
         const double first = bars.next().now().entries()[0].atom.candle->volume;
         firsts.push_back(static_cast<std::uint64_t>(first));
-        if (first == 0) return std::nullopt;
         RunReport run = report;
-        run.equity_curve.back() = std::nextafter(100 + first, 0);
+        run.equity_curve.back() = first == 0 ? std::nan("") : std::nextafter(100 + first, 0);  // no value, once
         return run;
     };
     std::vector<Snapshot> market;

@@ -399,6 +399,17 @@ TEST(Portfolio, TellsWhoGetsNothingOfAFill) {
     EXPECT_EQ(rejections[0].error, WalletError::exposure_limit);
 }
 
+// Once the difference had added up over many fills, the account would refuse the next turn.
+TEST(Portfolio, HoldsWhatTheAccountDoesToTheLastDigit) {
+    Portfolio portfolio = portfolio_of({{.name = "a"}, {.name = "b"}});
+    ASSERT_TRUE(portfolio.load_state(*parse_json(
+        R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[0,1,5],[1,2,6]],"market_delta":3}}}})")));
+    Fill fitted = filled(btc, 2.999999992, 100);
+    fitted.requested_units = 3;
+    portfolio.on_fill(fitted);
+    EXPECT_DOUBLE_EQ(portfolio.owned_positions()[0].units, 2.999999992);
+}
+
 // As each would alone, though their positions are one on the account.
 TEST(Portfolio, LetsEachChildOutAtItsOwnLevel) {
     const Portfolio portfolio = portfolio_of({{.name = "a", .enter_long = "10", .stop = 95},

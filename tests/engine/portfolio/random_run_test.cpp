@@ -213,8 +213,9 @@ TEST_P(PortfolioLaws, NoOneNoticesThatItWasSaved) {
 TEST(PortfolioLaw, EachChildTradesAsItWouldAlone) {
     using Told = std::vector<std::pair<std::uint64_t, std::string>>;
     const auto tell = [](Told& told, std::uint64_t bar, const Fill& order) {
-        told.push_back({bar, fill("{} {} {} at {}", text(order.kind), rounded(order.signed_units()),
-                                  order.symbol.str(), rounded(order.price))});
+        told.push_back(
+            {bar, fill("{} {} {} at {}", text(order.kind), std::round(order.signed_units() * 1e3) / 1e3,
+                       order.symbol.str(), rounded(order.price))});
     };
     for (std::uint64_t seed = 0; seed < 60; ++seed) {
         std::mt19937_64 random(seed);

@@ -20,28 +20,36 @@ std::string last_trade(const Joint<Book>& book) {
 TEST(Book, ReckonsWhatEachTradeMade) {
     const struct {
         const char* name;
-        std::vector<BarFill> fills;
+        std::vector<BarFill> first, then;  // on one bar each
         const char* trade;
     } cases[] = {
-        {"at once", {{btc, 10, 100}, {btc, -10, 120}}, "200 or 0.02"},
-        {"in parts", {{btc, 10, 100}, {btc, -5, 120}, {btc, -5, 130}}, "250 or 0.025"},
-        {"of units bought twice", {{btc, 10, 100}, {btc, 10, 110}, {btc, -20, 120}}, "300 or 0.03"},
-        {"short", {{btc, -10, 100}, {btc, 4, 90}, {btc, 6, 110}}, "-20 or -0.002"},
-        {"turned round", {{btc, 10, 100}, {btc, -15, 90}}, "-100 or -0.01"},
-        {"turned round by a small one", {{btc, 1e-4, 1e6}, {btc, -2e-4, 2e6}}, "100 or 0.01"},
-        {"still open", {{btc, 10, 100}, {btc, -5, 120}}, "none"},
-        {"of two symbols", {{btc, 10, 100}, {eth, -10, 50}, {btc, -10, 110}, {eth, 10, 40}}, "200 or 0.02"},
-        {"with one still open", {{btc, 10, 100}, {eth, -10, 50}, {btc, -10, 110}}, "none"},
-        {"the last of two", {{btc, 1, 100}, {btc, -1, 110}, {btc, 1, 100}, {btc, -1, 95}}, "-5 or -0.0005"},
+        {"at once", {{btc, 10, 100}}, {{btc, -10, 120}}, "200 or 0.02"},
+        {"in parts", {{btc, 10, 100}, {btc, -5, 120}}, {{btc, -5, 130}}, "250 or 0.025"},
+        {"of units bought twice", {{btc, 10, 100}, {btc, 10, 110}}, {{btc, -20, 120}}, "300 or 0.03"},
+        {"short", {{btc, -10, 100}}, {{btc, 4, 90}, {btc, 6, 110}}, "-20 or -0.002"},
+        {"within a bar", {}, {{btc, 10, 100}, {btc, -10, 120}}, "200 or 0.02"},
+        {"turned round", {{btc, 10, 100}}, {{btc, -15, 90}}, "-100 or -0.01"},
+        {"turned round by a small one", {{btc, 1e-4, 1e6}}, {{btc, -2e-4, 2e6}}, "100 or 0.01"},
+        {"still open", {{btc, 10, 100}}, {{btc, -5, 120}}, "none"},
+        {"of two symbols", {{btc, 10, 100}, {eth, -10, 50}}, {{btc, -10, 110}, {eth, 10, 40}}, "200 or 0.02"},
+        {"of two that turn", {{btc, 10, 100}, {eth, -10, 50}}, {{btc, -20, 110}, {eth, 20, 40}}, "200 or 0.02"},
+        {"with one still open", {{btc, 10, 100}, {eth, -10, 50}}, {{btc, -10, 110}}, "none"},
+        {"with another that opens", {{btc, 10, 100}}, {{eth, 10, 50}}, "none"},
+        {"with another in its place", {{btc, 10, 100}}, {{btc, -10, 110}, {eth, 10, 50}}, "100 or 0.01"},
     };
-    for (const auto& [name, fills, trade] : cases) {
-        const Joint book(Book(10'000));
-        for (const auto& [symbol, units, price] : fills) book->apply(filled(symbol, units, price));
-        EXPECT_EQ(last_trade(book), "none") << name << ": before the bar";
-        book->update(btc, flat(100));
-        EXPECT_EQ(last_trade(book), trade) << name;
-        book->update(btc, flat(100));
-        EXPECT_EQ(last_trade(book), "none") << name << ": on the bar after";
+    for (auto [name, first, then, trade] : cases) {
+        // What fills first on a bar says nothing.
+        for (int order = 0; order < 2; ++order, std::ranges::reverse(then)) {
+            const Joint book(Book(10'000));
+            for (const std::vector<BarFill>* fills : {&first, &then}) {
+                for (const auto& [symbol, units, price] : *fills) book->apply(filled(symbol, units, price));
+                EXPECT_EQ(last_trade(book), "none") << name << ": before the bar";
+                book->update(btc, flat(100));
+            }
+            EXPECT_EQ(last_trade(book), trade) << name;
+            book->update(btc, flat(100));
+            EXPECT_EQ(last_trade(book), "none") << name << ": on the bar after";
+        }
     }
 }
 

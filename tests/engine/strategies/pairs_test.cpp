@@ -1,7 +1,9 @@
 #include "strategies/pairs.h"
 
+#include "indicators/makers.h"
 #include "indicators/pair_spread.h"
 #include "rules.h"
+#include "runtime/leaves/pick.h"
 
 namespace torvex {
 namespace {
@@ -116,6 +118,23 @@ TEST(Pairs, LetsTheOrdersThatEndItMeetTheirBar) {
         strategy.update(bar);
         strategy.trade(account);
         EXPECT_EQ(account.read(), orders);
+    }
+}
+
+// Rules over the days of one leg are not asked by the hours of the other.
+TEST(Pairs, GoesByTheCadenceThatItReads) {
+    TradeRules rules;
+    rules.sizing = over<Snapshot>(make::field(BarField::close), Pick::matching({btc, StreamId("1d")}));
+    const Joint<Book> book;
+    Pairs strategy({btc, book}, {eth, book}, pair_spread(btc, eth), rules, constant_signal(true));
+    const std::pair<const char*, bool> cadences[] = {{"1h", false}, {"1d", true}};
+    for (const Symbol& leg : {btc, eth}) {
+        for (const auto& [cadence, counts] : cadences) {
+            Snapshot bar;
+            bar.push(leg, StreamId(cadence), {flat(10), {}, {}});
+            EXPECT_TRUE(strategy.update(bar));
+            EXPECT_EQ(strategy.is_bar_of_rules(), counts) << leg.str() << " " << cadence;
+        }
     }
 }
 

@@ -82,7 +82,12 @@ TEST(WalkForward, StitchesWhatItsWinnersEarned) {
 // Whoever trades what a composite has filled, at its prices and commissions, has what it is worth on every bar: nothing
 // is held that was not bought, and no costs are left out.
 TEST(WalkForward, IsWhatAnAccountWouldHaveThatTradedItsFills) {
-    const std::vector<Snapshot> bars = walk(500, 1);
+    std::vector<Snapshot> bars = walk(500, 1);
+    for (int i = 0; i < 500; i += 7) bars[i].own_entries()[0].atom.candle->close = std::nan("");
+    const auto last_close = [&](std::uint64_t bar) {
+        while (std::isnan(bars[bar].bar_of(Symbol("BTC"))->close)) --bar;
+        return bars[bar].bar_of(Symbol("BTC"))->close;
+    };
     Trials trials = trials_over(bars, axes, both_sides);
     const auto expect_books = [&](FoldSizes sizes) {
         const WalkForward walk = walked(trials, by_sharpe, sizes);
@@ -97,7 +102,7 @@ TEST(WalkForward, IsWhatAnAccountWouldHaveThatTradedItsFills) {
                     held += fill->fill.signed_units();
                     cash -= fill->fill.signed_units() * fill->fill.price + fill->fill.commission;
                 }
-                const double close = bars[bar].bar_of(Symbol("BTC"))->close;
+                const double close = last_close(bar);
                 ASSERT_NEAR((cash + held * close) / composite.equity_curve[i], 1.0, 1e-9) << i;
             }
         }
@@ -149,19 +154,39 @@ TEST(WalkForward, TakesOverWhatAnAccountMayHold) {
     }
 }
 
-// A trade that ends in a fold is told of as much as the fold's account has held.
+// A trade that ends in a fold is told of as much as the fold's account has held, and of what it has earned there.
 TEST(WalkForward, TellsOfTradesThatItHadTakenOver) {
     const std::vector<Snapshot> bars = up_and_down();
-    // A short from the first bar on, which ends in the fold.
-    Trials trials = trials_over(bars, {{"LEVEL", 160}},
-                                "{root: BTC, short: {enter: !lt {lhs: close, rhs: 101}, "
-                                "exit: !gt {lhs: close, rhs: !param LEVEL}}}");
-    const WalkForward walk = walked(trials, {}, {100, 50});
-    const Metrics& told = *walk.folds[0].out_of_sample[0];
-    const Fill& taken = walk.composites[0].fills.at(0).fill;
-    const RunReport run = *trials.run({0, 0}, nobody_stops);
-    const double rise = run.fills[1].fill.price - run.fills[0].fill.price;
-    EXPECT_NEAR(*told["trades.largest_loss"], -taken.units * rise, 1e-9);
+    for (const char* side : {"long", "short"}) {
+        // From the first bar on, to one in the fold.
+        const std::string rule = fill(
+            "{root: BTC, {}: {enter: !lt {lhs: close, rhs: 101}, exit: !gt {lhs: close, rhs: !param LEVEL}}}",
+            side);
+        Trials trials = trials_over(bars, {{"LEVEL", 160}}, rule.c_str());
+        const WalkForward walk = walked(trials, {}, {100, 50});
+        const Metrics& told = *walk.folds[0].out_of_sample[0];
+        const Fill& taken = walk.composites[0].fills.at(0).fill;
+        const std::uint64_t first = walk.folds[0].range.out_of_sample.start;
+        EXPECT_EQ(taken.price, bars[first - 1].bar_of(Symbol("BTC"))->close);
+        const double earned = taken.signed_units() * (walk.composites[0].fills.at(1).fill.price - taken.price);
+        EXPECT_NEAR(*told["trades.expectancy"], earned, 1e-9);
+        EXPECT_NEAR(*told["trades.average_return_pct"], 100.0 * earned / (taken.units * taken.price), 1e-9);
+        EXPECT_NEAR(*told["returns.total"], earned, 1e-9);
+    }
+}
+
+// A run that has lost much owes many times what is left of it. Who takes it over borrows less, and pays for that alone.
+TEST(WalkForward, PaysInterestOnWhatItOwes) {
+    std::vector<Snapshot> bars(300);
+    for (int i = 0; i < 300; ++i) {
+        const double price = i < 150 ? 100.0 - i / 6.0 : 75.0;
+        bars[i].push(Symbol("BTC"), {}, {Candle{price, price, price, price, 1.0}, {}, {}});
+    }
+    Trials trials = trials_over(bars, {{"SIDE", 1}}, sided);
+    trials.account.paper = {.leverage = 3.0, .margin_rate = 0.02, .bar_year_fraction = 0.01};
+    const WalkForward walk = walked(trials, {}, {200, 50});
+    const std::vector<double>& equity = walk.composites[0].equity_curve;
+    EXPECT_NEAR(equity.back(), 3.0 - 2.0 * std::pow(1.0002, equity.size()), 1e-9);
 }
 
 // Where the choice stays the same there is nothing to trade between two folds, and no fee to pay.

@@ -20,7 +20,7 @@ BuiltStrategy build_by(Made (*maker)(const TradedSeries&, Numbers...), const Rec
     if (!symbol) return std::unexpected(symbol.error());
     context.root = document.scalar("root");
     Joint<Book> book = context.book;
-    KnownValues* known = context.reads_built_bars ? nullptr : context.known;
+    const KnownAhead known = context.reads_built_bars ? KnownAhead() : context.known;
     Builder builder(std::move(context));
     Result<Chain<Snapshot, Atom>> bars = builder.series({});
     if (!bars) return std::unexpected(std::move(bars.error()));

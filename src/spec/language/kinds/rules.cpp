@@ -70,7 +70,7 @@ BuildContext context_for(const Scope& scope, const BuildContext& document) {
     context.slots = {{"SYM", scope.symbol.str()}};
     context.position = scope.position;
     context.book = scope.book;
-    context.known = nullptr;  // of expressions that read another symbol
+    context.known = {};  // of expressions that read another symbol
     return context;
 }
 
