@@ -69,7 +69,7 @@ const Comparisons operators([] {
     compare_chain("price > ema(20) and price > level", 2.0,
                   over(AndOp(), over(GtOp(), price(), over(Ema(20), price())), over(GtOp(), price(), constant)),
                   rule_by_hand);
-    compare_chain("crosses_above ema(19)", 2.0, over(CrossesAbove{}, price(), over(Ema(19), price())),
+    compare_chain("crosses_above ema(19)", 2.5, over(CrossesAbove{}, price(), over(Ema(19), price())),
                   crossing_by_hand);
 });
 

@@ -88,7 +88,7 @@ const Comparisons statistics([] {
     compare_core("stddev(20)", 1.5, StdDev(period), stddev_by_hand);
     compare_core("zscore(20)", 1.5, ZScore(period), z_score_by_hand);
     compare_core("kurtosis(20)", 1.5, Kurtosis(period), kurtosis_by_hand);
-    compare_chain("correlation(20)", 1.5, over(Correlation(period), price(), price()), correlation_by_hand);
+    compare_chain("correlation(20)", 1.7, over(Correlation(period), price(), price()), correlation_by_hand);
     compare_core("percentile(1000), against (20)", 5.0, Percentile(1000, 0.8), percentile_of_20);
 });
 

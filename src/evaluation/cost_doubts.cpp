@@ -53,7 +53,7 @@ Doubts untimed_costs(const BegunRun& run) {
     if (carried_beside_prices(run.market.bars()) & kReadsTime) return {};
     return {
         "the wallet charges by the year for what is held or borrowed, and the bars have no times: it charges nothing. "
-        "An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
+        "The dates of a frame are not read. An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
 }
 
 bool has_volume(const Atom& atom) { return atom.candle && atom.candle->volume > 0.0; }
@@ -101,11 +101,12 @@ bool is_by_interval(const LegConfig<Model>& leg, const std::string& symbol) {
         !leg.by_interval.empty() || std::ranges::count(leg.scoped, symbol, &ScopedEntry<Model>::symbol) > 0;
     return has_intervals && !leg.default_model && !leg.by_symbol.contains(symbol);
 }
-const char* leg_by_interval(const CostConfig& costs, const std::string& symbol) {
-    if (is_by_interval(costs.commission, symbol)) return "commission";
-    if (is_by_interval(costs.spread, symbol)) return "spread";
-    if (is_by_interval(costs.slippage, symbol)) return "slippage";
-    return is_by_interval(costs.carry, symbol) ? "carry" : nullptr;
+
+void each_leg(const CostConfig& costs, auto look) {
+    look("commission", costs.commission);
+    look("spread", costs.spread);
+    look("slippage", costs.slippage);
+    look("carry", costs.carry);
 }
 
 }  // namespace
@@ -120,14 +121,34 @@ Doubts odd_costs(const BegunRun& run) {
 
 Doubts doubts_about_intervals(const CostConfig& costs, std::span<const Market::Series> series,
                               std::string_view advice) {
-    for (const auto& [symbol, interval] : series) {
-        const char* leg = interval ? nullptr : leg_by_interval(costs, symbol.str());
-        if (!leg) continue;
-        return {fill(
+    Doubts doubts;
+    each_leg(costs, [&](const char* name, const auto& leg) {
+        const auto is_free = [&](const Market::Series& bars) {
+            return !bars.stream && is_by_interval(leg, bars.symbol.str());
+        };
+        const auto free = std::ranges::find_if(series, is_free);
+        if (free == series.end() || !doubts.empty()) return;
+        doubts.push_back(fill(
             "the {} of {} is set for some intervals of bars alone, and that of its own is not known: none is charged. {}",
-            leg, symbol.str(), advice)};
-    }
-    return {};
+            name, free->symbol.str(), advice));
+    });
+    return doubts;
+}
+
+Doubts doubts_about_names(const CostConfig& costs, std::span<const Market::Series> series) {
+    Doubts doubts;
+    each_leg(costs, [&](const char* name, const auto& leg) {
+        const auto is_named = [&](const Market::Series& bars) {
+            return leg.by_symbol.contains(bars.symbol.str());
+        };
+        const bool has_others = leg.default_model || !leg.by_interval.empty() || !leg.scoped.empty();
+        if (!doubts.empty() || has_others || leg.by_symbol.empty() || std::ranges::any_of(series, is_named))
+            return;
+        doubts.push_back(torvex::fill(
+            "the {} is set for `{}`, which the bars never carry, and for nothing else: none is charged", name,
+            leg.by_symbol.begin()->first));
+    });
+    return doubts;
 }
 
 }  // namespace torvex

@@ -12,4 +12,7 @@ Doubts odd_costs(const BegunRun& run);
 Doubts doubts_about_intervals(const CostConfig& costs, std::span<const Market::Series> series,
                               std::string_view advice);
 
+// Of costs for symbols alone, none of which is among all that are traded by them.
+Doubts doubts_about_names(const CostConfig& costs, std::span<const Market::Series> series);
+
 }  // namespace torvex

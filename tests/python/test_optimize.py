@@ -5,6 +5,7 @@ import re
 import signal
 import threading
 import time
+import warnings
 
 import pytest
 import torvex as t
@@ -76,6 +77,8 @@ def test_a_name_that_nothing_reads_gets_a_warning():
         with pytest.warns(UserWarning) as caught:
             call()
         assert [str(warning.message) for warning in caught] == [text]
+    with warnings.catch_warnings(action="error"):  # the same values serve several documents
+        load_spec(CROSSING, params={"FAST": 2, "SLOW": 9, "SYMBOL": "A", "DAYS": 5})
 
 
 @pytest.mark.filterwarnings("ignore:nothing was traded")

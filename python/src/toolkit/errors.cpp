@@ -60,14 +60,15 @@ void set_error(PyObject* type, std::string_view message) {
 // Many messages are stated in the words of a command line, which has flags where a function has keywords. This tells which.
 std::string keywords_for_flags(std::string_view message) {
     static constexpr std::string_view keywords[] = {
-        "params", "grid", "best_by", "panel", "risk_aversion", "smooth", "smooth_scale", "smooth_min_support"};
+        "params",        "grid",   "best_by",      "panel_axis",
+        "risk_aversion", "smooth", "smooth_scale", "smooth_min_support"};
     std::vector<std::string> found;
     for (std::size_t at = message.find("--"); at != message.npos; at = message.find("--", at)) {
         at += 2;
         const std::size_t end = message.find_first_not_of("abcdefghijklmnopqrstuvwxyz-", at);
         std::string flag(message.substr(at, end - at));
         std::ranges::replace(flag, '-', '_');
-        if (flag == "pooled") flag = "panel";
+        if (flag == "pooled") flag = "panel_axis";
         const std::string keyword = fill("`{}=`", flag);
         if (std::ranges::count(keywords, flag) && !std::ranges::count(found, keyword)) found.push_back(keyword);
     }

@@ -51,8 +51,7 @@ constexpr Tag kTags[] = {
     Tag("changed", made<changed>, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::bool_or_real}}),
         "Toggle detector — fires on either edge. Dispatches on the child's output type at build: a Bool inner "
-        "is a rising-or-falling toggle, a Real inner fires on any value change. Subsumes the former `Changed` "
-        "/ `ChangedReal` split of the signal layer.",
+        "is a rising-or-falling toggle, a Real inner fires on any value change.",
         "0.46", &kKeyedValue),
     Tag("became_true", made<make::became_true>, predicate, "edge detectors", kBool,
         Form(Form::newtype, {{"source", FieldType::node, Omitted::required, {}, Slot::boolean}}),
