@@ -12,9 +12,6 @@ constexpr Timestamp start_of(int year) {
     using namespace std::chrono;
     return {milliseconds(sys_days(std::chrono::year(year) / 1 / 1).time_since_epoch()).count()};
 }
-// Times that are given in another unit than milliseconds lie outside of these, all of them.
-constexpr Timestamp kEarliest = start_of(1975), kLatest = start_of(2200);
-
 class Inspection {
 public:
     // What is no price, such as a funding rate, has times of its own.
@@ -28,7 +25,7 @@ public:
         }
         if (!time) return;
         if (!first_) first_ = time;
-        has_likely_time_ |= kEarliest <= *time && *time < kLatest;
+        has_likely_time_ |= is_likely(*time);
         if (before_) compare(*priced, *time);
         before_ = &bar;
         series_ = priced;
@@ -71,6 +68,8 @@ private:
 };
 
 }  // namespace
+
+bool is_likely(Timestamp time) { return start_of(1975) <= time && time < start_of(2200); }
 
 Doubts doubts_about(std::span<const Snapshot> bars) {
     Inspection inspection;

@@ -1,5 +1,6 @@
 """What runs and gives a plausible number, but is hardly meant: whoever begins it is warned once, at his own line."""
 
+import pickle
 import warnings
 
 import numpy
@@ -778,7 +779,10 @@ def test_series_that_no_bar_carries():
 
 def test_bars_of_another_year():
     """Hourly and monthly bars are judged as if each were a day."""
+    by_frame, by_bars = GOLD.run(PaperWallet(1000.0), FRAME), run()
     for call in (
+        lambda: t.evaluate_report(by_frame),
+        lambda: t.evaluate_report(pickle.loads(pickle.dumps(by_bars))),
         lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), bars()),
         lambda: t.optimize(DOCUMENT, bars(), grid=[{}]),
     ):
@@ -786,6 +790,7 @@ def test_bars_of_another_year():
         assert "a year has about 1252 of these bars, by their times, and is reckoned to have 252" in told
     for snapshots, year in ((bars(), 1252), (bars(), 1500), (UNTIMED, 252)):
         assert warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), snapshots, bars_per_year=year)) == []
+        assert warned(lambda: t.evaluate_report(run(snapshots=snapshots), bars_per_year=year)) == []
 
 
 def test_minutes_of_a_single_day():
@@ -804,7 +809,7 @@ def test_numbers_that_metrics_take_for_others():
         (lambda: t.metrics.sharpe(returns, 0.0, 252), "`dropna()` leaves that out"),
         (lambda: t.metrics.ulcer_index(FRAME.close.shift(-1)), "`dropna()` leaves that out"),
         (lambda: t.metrics.sharpe(returns[1:], 4.0, 252), "a risk-free rate of 4 is 400 % a year"),
-        (lambda: t.evaluate_report(report, risk_free_rate=2.5), "2.5 % is 0.025"),
+        (lambda: t.evaluate_report(report, bars_per_year=1252, risk_free_rate=2.5), "2.5 % is 0.025"),
         (lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), UNTIMED, risk_free_rate=2), "2 % is 0.02"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], risk_free_rate=2), "2 % is 0.02"),
         (lambda: t.metrics.value_at_risk(returns[1:], 95), "95 % is 0.95"),

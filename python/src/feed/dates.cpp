@@ -4,6 +4,7 @@
 
 #include "python/src/feed/column.h"
 #include "python/src/toolkit/convert.h"
+#include "sources/times.h"
 
 namespace torvex::python {
 namespace {
@@ -117,6 +118,15 @@ RowDates dates_of(PyObject* rows) {
         if (dates.first.empty()) dates = tried([&] { return dates_of_column(rows, name); });
     }
     return dates;
+}
+
+std::optional<Timestamp> time_of(std::string date) {
+    constexpr std::string_view midnight = "0000-01-01 00:00:00";
+    if (date.size() < midnight.size()) date += midnight.substr(std::min(date.size(), midnight.size()));
+    date.resize(midnight.size());
+    std::ranges::replace(date, 'T', ' ');
+    const Result<std::int64_t> time = parse_date_time(date);
+    return time ? std::optional(Timestamp{*time}) : std::nullopt;
 }
 
 Doubts doubts_about_past(std::string_view chain, const std::string& fed_until, const RowDates& dates) {
