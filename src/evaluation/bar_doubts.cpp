@@ -51,7 +51,7 @@ public:
 private:
     // Bars of one cadence lie one after the other. Those of several may come when each of them ends.
     void compare(const Snapshot::Entry& series, Timestamp now) {
-        if (now > last_ || series.stream != series_->stream) return;
+        if (now > last_ || series.stream != series_->stream || is_hour_again(last_, now)) return;
         if (now < last_ && falling_.empty()) {
             falling_ = fill(
                 "the bars go back in time, from {} to {}. They are taken as they come, so the oldest has to be first",
@@ -76,6 +76,15 @@ Doubts doubts_about(std::span<const Snapshot> bars) {
     Inspection inspection;
     for (const Snapshot& bar : bars) inspection.take(bar);
     return std::move(inspection).told();
+}
+
+// They do so on a Sunday, before the morning.
+bool is_hour_again(Timestamp last, Timestamp now) {
+    using namespace std::chrono;
+    const sys_time<milliseconds> time{milliseconds(now.milliseconds)};
+    const auto day = floor<days>(time);
+    const milliseconds back(last.milliseconds - now.milliseconds);
+    return weekday(day) == Sunday && time - day < 4h && milliseconds(0) <= back && back <= 1h;
 }
 
 std::optional<Gap> find_gap(std::span<const Snapshot> bars, const SeriesSet* read) {

@@ -11,6 +11,9 @@ using Doubts = std::vector<std::string>;  // each a sentence to the caller
 // Looks at the times of all bars once, in the order in which they will be fed, and tells the first of each fault.
 Doubts doubts_about(std::span<const Snapshot> bars);
 
+// Whether a time comes again on the night when clocks go back: local times have an hour twice then, and are sound.
+bool is_hour_again(Timestamp last, Timestamp now);
+
 // The first bar that has prices, but lacks one, and what is to be told of it.
 struct Gap {
     std::size_t row;

@@ -53,7 +53,7 @@ Doubts untimed_costs(const BegunRun& run) {
     if (carried_beside_prices(run.market.bars()) & kReadsTime) return {};
     return {
         "the wallet charges by the year for what is held or borrowed, and the bars have no times: it charges nothing. "
-        "An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
+        "The dates of a frame are not read. An `Atom` can have its time, and `PaperWallet(10_000.0, bar_freq=\"1d\")` knows how long each bar is"};
 }
 
 bool has_volume(const Atom& atom) { return atom.candle && atom.candle->volume > 0.0; }

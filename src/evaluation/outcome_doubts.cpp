@@ -79,6 +79,13 @@ Doubts worthless(const EndedRun& run) {
     return {};
 }
 
+// How many days lie between two bars, or a year where they have no times.
+double days_between(const Snapshot& first, const Snapshot& last) {
+    const Atom *begin = first.timed_atom(), *end = last.timed_atom();
+    if (!begin || !begin->time || !end || !end->time) return 365.0;
+    return static_cast<double>(end->time->milliseconds - begin->time->milliseconds) / 86'400'000.0;
+}
+
 // On how many bars at the end a symbol has none, where that is no night, no weekend and no slow cadence: these are known by the
 // gaps since it was listed.
 std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
@@ -93,7 +100,9 @@ std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
         is_listed |= has_bar;
         gap = has_bar || !is_listed ? 0 : gap + 1;
     }
-    return gap > std::max(month, 5 * longest) ? gap : 0;
+    if (gap <= std::max(month, 5 * longest)) return 0;
+    // The file of a symbol may end a day early, which are 1440 minutes.
+    return days_between(bars[bars.size() - gap - 1], bars.back()) < 7.0 ? 0 : gap;
 }
 
 // What is held and has no bar for long before the end.
@@ -169,6 +178,11 @@ Doubts short_of_cash(const EndedRun& run) {
         cut, purchases)};
 }
 
+Doubts tiny_moves(const EndedRun& run) {
+    if (!run.rules.ignore_tiny || !sees_little(run.taken_for_equal, run.report.equity_curve.size())) return {};
+    return {kTinyMoves};
+}
+
 // Without a size there are no trades, and without trades no other size.
 Doubts lost_size(const EndedRun& run) {
     const std::set<Symbol>& symbols = run.rules.without_size;
@@ -185,13 +199,6 @@ Doubts lost_size(const EndedRun& run) {
         "{} was traded on bar {} of {} for the last time: its size goes by what the strategy has earned, and has been 0 "
         "since. So it stays, unless the rule gives a least one",
         last->fill.symbol.str(), last->bar, bars)};
-}
-
-// Some statistics take a variance near zero for none.
-Doubts tiny_prices(const EndedRun& run) {
-    const bool did_nothing = run.report.fills.empty() && run.report.rejections.empty();
-    if (!did_nothing || !run.rules.ignore_tiny || !run.closes.are_tiny()) return {};
-    return {fill("nothing was traded, and no price is above {}: {}", run.closes.highest, kTinyPrices)};
 }
 
 Doubts no_volume(const EndedRun& run) {
@@ -219,13 +226,14 @@ Doubts no_trade(const EndedRun& run) {
 
 constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
                                                   short_of_cash, passed_levels, passed_spreads,
-                                                  tiny_prices,   no_volume,     lost_size};
+                                                  tiny_moves,    no_volume,     lost_size};
 
 }  // namespace
 
-const char* const kTinyPrices =
-    "`zscore`, `skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio` see no movement in so "
-    "small ones. They do in prices that are multiplied by a million";
+const char* const kTinyMoves =
+    "the prices differ by less than a millionth on many bars, and a statistic takes them for equal there: so do `zscore`, "
+    "`skewness`, `kurtosis`, `correlation`, `beta`, `linreg_r2` and `variance_ratio`. Prices that are multiplied by a "
+    "million show it more";
 
 const char* const kNoVolume =
     "the volume is read, and the bars have none: `mfi` then is 100, `obv` and `ad` stand still, and `vwap` and bars by "

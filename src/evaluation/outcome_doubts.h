@@ -20,9 +20,10 @@ struct Closes {
         if (close > highest) highest = close;
         if (!std::isnan(close)) last = close;
     }
-    bool are_tiny() const { return 0.0 < highest && highest < 1e-4; }
 };
-extern const char* const kTinyPrices;  // what is wrong with them
+// Some statistics take a variance near zero for none. Whether they did so on a good part of the bars.
+inline bool sees_little(std::uint64_t taken_for_equal, std::size_t bars) { return 4 * taken_for_equal > bars; }
+extern const char* const kTinyMoves;
 extern const char* const kNoVolume;
 Closes closes_of(std::span<const double> closes);
 Closes closes_of(std::span<const Snapshot> bars);  // of all symbols
@@ -59,6 +60,7 @@ struct EndedRun {
     KnownRules rules;
     Closes closes;
     std::span<const Snapshot> bars;  // none where they were a frame's
+    std::uint64_t taken_for_equal;   // in its statistics
 };
 
 Doubts doubts_about(const EndedRun& run);

@@ -154,7 +154,7 @@ Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks) {
                                                 : "the time and an overlay column";
     return {fill(
         "{} reads {} of the bars, and they have none: it never has a value. An `Atom` can have it, which `update`, "
-        "documents and portfolios take",
+        "documents and portfolios take. The dates of a frame are not read",
         reader, part)};
 }
 

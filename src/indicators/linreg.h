@@ -28,7 +28,7 @@ struct LinReg {
         const auto [mean_x, mean_y, var_x, var_y, covariance] = cov.moments();
         const double slope = var_x < kLeastVariance ? 0.0 : covariance / var_x;
         const double oldest_x = cov.window().oldest()[0];
-        const bool is_flat = var_x < kLeastVariance || var_y < kLeastVariance;
+        const bool is_flat = var_x < kLeastVariance || is_negligible(var_y);
         const double explained = is_flat ? 0.0 : (covariance * covariance) / (var_x * var_y);
         return Lines(slope, mean_y + slope * (oldest_x - mean_x), mean_y + slope * (x - mean_x),
                      explained > 1.0 ? 1.0 : explained);

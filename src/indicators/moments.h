@@ -26,18 +26,18 @@ inline double std_dev_of(const WindowStats& window, double) { return std::sqrt(w
 // How many deviations the newest value stands above the mean.
 inline double z_score_of(const WindowStats& window, double newest) {
     const double variance = window.variance();
-    return variance < kLeastVariance ? 0.0 : (newest - window.mean()) / std::sqrt(variance);
+    return is_negligible(variance) ? 0.0 : (newest - window.mean()) / std::sqrt(variance);
 }
 
 inline double skewness_of(const WindowStats& window, double) {
     const auto [m2, m3, m4] = window.central_moments();
-    return m2 < kLeastVariance ? 0.0 : m3 / std::pow(m2, 1.5);
+    return is_negligible(m2) ? 0.0 : m3 / std::pow(m2, 1.5);
 }
 
 // 3 for a normal distribution.
 inline double kurtosis_of(const WindowStats& window, double) {
     const auto [m2, m3, m4] = window.central_moments();
-    return m2 < kLeastVariance ? 0.0 : m4 / (m2 * m2);
+    return is_negligible(m2) ? 0.0 : m4 / (m2 * m2);
 }
 
 using StdDev = WindowStatistic<std_dev_of, false>;

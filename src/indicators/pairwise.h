@@ -25,13 +25,13 @@ struct PairStatistic {
 inline double covariance_of(const WindowCovariance::Moments& moments) { return moments.cov; }
 
 inline double correlation_of(const WindowCovariance::Moments& moments) {
-    if (moments.var_x < kLeastVariance || moments.var_y < kLeastVariance) return 0.0;
+    if (is_negligible(moments.var_x) || is_negligible(moments.var_y)) return 0.0;
     return std::clamp(moments.cov / std::sqrt(moments.var_x * moments.var_y), -1.0, 1.0);
 }
 
 // How far the left source goes for one step of the right.
 inline double beta_of(const WindowCovariance::Moments& moments) {
-    return moments.var_y < kLeastVariance ? 0.0 : moments.cov / moments.var_y;
+    return is_negligible(moments.var_y) ? 0.0 : moments.cov / moments.var_y;
 }
 
 using Covariance = PairStatistic<covariance_of, false>;

@@ -41,7 +41,7 @@ private:
         const double variance = spread_of_changes(1, mean_change) / changes;
         // Of a window that holds an infinite level nothing is known: the longer changes may all pass it over.
         if (!std::isfinite(variance)) return std::numeric_limits<double>::quiet_NaN();
-        if (variance < kLeastVariance) return 1.0;
+        if (is_negligible(variance)) return 1.0;
         // Overlapping changes share their bars; this divisor makes up for it.
         const double divisor = (1.0 - horizon / changes) * ((changes - horizon + 1.0) * horizon);
         return spread_of_changes(lag, mean_change * horizon) / divisor / variance;

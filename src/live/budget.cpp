@@ -30,11 +30,18 @@ std::vector<Claim> Budget::claims_of(const SymbolTable<Wish>& wishes) const {
         const Ceiling ceiling = is_share && !wish.is_fitted ? account.ceiling(symbol, wish.size)
                                                             : Ceiling{std::numeric_limits<double>::infinity()};
         double asked = target_of(wish.side, wish.size, price, {account.funds(), equity, held});
-        if (is_spot && asked < -kFlat) {
-            flow.log.add(Rejection{wish.id, symbol, WalletError::unsupported, OrderKind::market});
+        const bool is_short = is_spot && asked < -kFlat;
+        if (is_short) {
+            flow.log.add(
+                {fill("{} can't be sold short at this venue", symbol.str()), LiveError::Sense::refused});
             asked = 0.0;
         }
         claims.push_back({symbol, wish.id, held, asked, price, is_share, ceiling});
+        if (is_short && is_flat(held)) {
+            claims.back().refusal = WalletError::unsupported;
+        } else if (is_short) {
+            flow.log.add(Rejection{wish.id, symbol, WalletError::unsupported, OrderKind::market});
+        }
     }
     std::ranges::sort(claims, {}, &Claim::turn);
     return claims;

@@ -1,6 +1,7 @@
 // The sizes and prices that a venue takes for a symbol.
 #pragma once
 
+#include <limits>
 #include <optional>
 #include <string>
 
@@ -9,8 +10,9 @@
 namespace torvex {
 
 struct InstrumentGrid {
-    double lot_step = 0.0, min_size = 0.0;  // in the venue's own unit, such as contracts
-    double min_cost = 0.0;                  // what an order must be worth
+    double lot_step = 0.0, min_size = 0.0;                      // in the venue's own unit, such as contracts
+    double max_size = std::numeric_limits<double>::infinity();  // of an order that trades at the market
+    double min_cost = 0.0;                                      // what an order must be worth
     double tick = 0.0;
     double contract_value = 1.0;  // the units of the asset in one of the venue's
     std::size_t lot_decimals = 0, tick_decimals = 0;
@@ -19,6 +21,7 @@ struct InstrumentGrid {
     double lots(double units) const;
     double on_tick(double price) const;
     bool is_too_small(double units, double price) const;
+    double most() const { return lots(max_size * contract_value); }  // the units of the largest order
 
     // As they are sent.
     std::string size_text(double units) const;

@@ -105,6 +105,18 @@ void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const In
     if (stop) (is_owed ? legs.watched : legs.resting).push_back(*stop);
 }
 
+// What the venue doesn't take in one order rests in several.
+void split(std::vector<LiveOrder>& legs, double most) {
+    for (std::size_t i = 0; i < legs.size(); ++i) {
+        if (legs[i].units <= most) continue;
+        LiveOrder rest = legs[i];
+        rest.units -= most;
+        rest.asked -= most;
+        legs[i].units = legs[i].asked = most;
+        legs.insert(legs.begin() + static_cast<std::ptrdiff_t>(i) + 1, std::move(rest));
+    }
+}
+
 Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGrid& grid) {
     double free = flow.own(symbol);
     if (flow.venue().traits().is_spot) {
@@ -133,6 +145,7 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
     }
     if (const Guards* guards = flow.state.guards.find(symbol))
         add_legs(flow, legs, {.symbol = symbol, .units = free, .guards = *guards}, grid);
+    split(legs.resting, grid.most());
     return legs;
 }
 

@@ -8,6 +8,9 @@ namespace torvex {
 namespace {
 
 bool is_limit(const LiveOrder& order) { return order.kind == OrderKind::limit; }
+std::unexpected<LiveError> in_the_way(const Symbol& symbol) {
+    return decode_error(fill("the resting orders of {} can't be taken back", symbol.str()));
+}
 
 }  // namespace
 
@@ -30,7 +33,14 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     double units = std::fabs(target - held);
     if (traits_.is_spot && direction == Side::sell) units = std::fmin(units, std::fmax(held, 0.0));
     units = grid->lots(units);
-    if (grid->is_too_small(units, price)) return id;
+    if (grid->is_too_small(units, price)) {
+        // An earlier one was for another position, and would still trade.
+        if (!withdraw_all(*flow_, symbol, is_limit)) return fail(in_the_way(symbol).error());
+        keep_guarded(*flow_, symbol);
+        const bool is_short = traits_.is_spot && target < -kFlat;
+        if (is_short && is_flat(held)) return refuse(id, symbol, OrderKind::limit, WalletError::unsupported);
+        return is_too_little(*grid, held, target, price) ? fail(below_least(symbol).error()) : Submission(id);
+    }
 
     const auto same = std::ranges::find_if(state().orders, [&](const LiveOrder& order) {
         return order.symbol == symbol && flow_->is_own(order) && is_limit(order) && !order.is_over &&
@@ -41,7 +51,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
     const bool closes = toward(direction, held) < 0.0, frees = closes && rests_once(*flow_, symbol);
     if (!withdraw_all(*flow_, symbol,
                       [&](const LiveOrder& order) { return is_limit(order) || (frees && order.is_leg()); })) {
-        return fail(decode_error(fill("the resting orders of {} can't be taken back", symbol.str())).error());
+        return fail(in_the_way(symbol).error());
     }
     const Answer<void> placed = flow_->own(symbol) == held
                                     ? flow_->place({.symbol = symbol,

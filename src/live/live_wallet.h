@@ -85,6 +85,7 @@ private:
     // What an order needs: an account that was read, nothing uncertain about its symbol, and the symbol's grid.
     Answer<void> ensure_read();
     Answer<InstrumentGrid> prepare(const Symbol& symbol);
+    Answer<InstrumentGrid> settled_grid(const Symbol& symbol);  // where the account was just read
     Submission refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error);
     Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
     static std::unexpected<LiveError> below_least(const Symbol& symbol);
@@ -92,6 +93,8 @@ private:
     // --- positions that are asked for ---
     Submission ask(const Symbol& symbol, Side side, Size size);
     Answer<void> check_entry(const Symbol& symbol, const Wish& wish) const;
+    void refuse_what_never_trades(std::vector<Claim>& claims);
+    static bool is_too_little(const InstrumentGrid& grid, double held, double asked, double price);
     Submission send(const SymbolTable<Wish>& wishes);
     Submission carry_out(const Claim& claim, const Wish& wish);
     Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);

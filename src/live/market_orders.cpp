@@ -32,6 +32,10 @@ Answer<void> LiveWallet::ensure_read() {
 
 Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
     if (const Answer<void> read = ensure_read(); !read) return std::unexpected(read.error());
+    return settled_grid(symbol);
+}
+
+Answer<InstrumentGrid> LiveWallet::settled_grid(const Symbol& symbol) {
     if (!flow_->settle(symbol)) {
         return decode_error(
             fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()),
@@ -94,6 +98,23 @@ std::unexpected<LiveError> LiveWallet::below_least(const Symbol& symbol) {
     return decode_error(fill("an order of {} is below what its venue trades", symbol.str()));
 }
 
+// By hand nobody looks after an order, so whoever asks for too little is told at once.
+void LiveWallet::refuse_what_never_trades(std::vector<Claim>& claims) {
+    for (Claim& claim : claims) {
+        const Answer<InstrumentGrid> grid = venue().grid(claim.symbol);
+        if (claim.refusal || !grid || !is_too_little(*grid, claim.held, claim.asked, claim.price)) continue;
+        flow_->log.add(below_least(claim.symbol).error());
+        claim.refusal = WalletError::venue_failure;
+    }
+}
+
+// Whether an order can't be sent though it is meant: there can be a part of a lot too much or too little.
+bool LiveWallet::is_too_little(const InstrumentGrid& grid, double held, double asked, double price) {
+    const double units = grid.lots(std::fabs(asked - held));
+    return grid.is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity()) &&
+           !is_flat(asked - held) && (units > 0.0 || is_flat(held));
+}
+
 // --- all of one bar ---------------------------------------------------------------------------------------
 
 void LiveWallet::send_orders() {
@@ -117,10 +138,14 @@ Submission LiveWallet::send(const SymbolTable<Wish>& wishes) {
     }
     const Marks prices = prices_now(*flow_, owned(), wishes);
     std::vector<Claim> claims = Budget{*flow_, *this, prices, owned()}.claims_of(wishes);
+    if (!state().run) refuse_what_never_trades(claims);
     const auto growing = std::ranges::find_if_not(claims, &Claim::only_shrinks);
     std::vector<Claim> purchases(growing, claims.end());
     claims.erase(growing, claims.end());
-    for (const Claim& claim : claims) answer = carry_out(claim, *wishes.find(claim.symbol));
+    for (const Claim& claim : claims) {
+        answer = claim.refusal ? refuse(claim.id, claim.symbol, OrderKind::market, *claim.refusal)
+                               : carry_out(claim, *wishes.find(claim.symbol));
+    }
 
     Budget{*flow_, *this, prices, owned()}.fit(purchases);  // with what those before them have brought in
     // What an order before these is to make room for waits until it has done so.
@@ -167,7 +192,7 @@ Submission LiveWallet::give_up(const Symbol& symbol, const Wish& wish, const Liv
 Answer<void> LiveWallet::trade(const Claim& claim, const Wish& wish) {
     const Symbol& symbol = claim.symbol;
     wishes_.set_target(symbol, claim.target);
-    const Answer<InstrumentGrid> grid = prepare(symbol);
+    const Answer<InstrumentGrid> grid = settled_grid(symbol);
     if (!grid) return std::unexpected(grid.error());
     if (!make_way(claim, *grid))
         return decode_error(fill("the resting orders of {} can't be taken back", symbol.str()), Sense::unclear);
@@ -298,12 +323,17 @@ std::vector<Fill> LiveWallet::settle_position(const Symbol& symbol, double targe
     return poll_fills();
 }
 
+// All together, and the account is read once after that: some venues answer a few requests a minute.
 std::vector<Fill> LiveWallet::flatten() {
-    std::vector<Fill> filled;
     state().wishes.clear();
+    SymbolTable<Wish> exits;
     for (const Units& held : positions()) {
-        std::ranges::copy(settle_position(held.symbol, 0.0), std::back_inserter(filled));
+        (void)cancel_limit(held.symbol);
+        exits[held.symbol] = {.id = state().next_id.take()};
     }
+    if (exits.empty()) return {};
+    (void)send(exits);
+    std::vector<Fill> filled = poll_fills();
     // A run that goes on orders them anew, but this one has ended by then.
     for (const auto& [symbol, wish] : state().wishes) {
         (void)refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);

@@ -98,6 +98,18 @@ std::string OrderFlow::new_client_id(const std::string& mark) {
 // --- orders -----------------------------------------------------------------------------------------------
 
 Answer<void> OrderFlow::place(const LiveOrder& order) {
+    const Answer<InstrumentGrid> grid = venue_->grid(order.symbol);
+    const double most = grid && !order.rests() ? grid->most() : std::numeric_limits<double>::infinity();
+    LiveOrder part = order;
+    Answer<void> placed;
+    for (double left = order.units; placed && left > kFlat; left -= part.units) {
+        part.units = std::fmin(left, most);
+        placed = place_whole(part);
+    }
+    return placed;
+}
+
+Answer<void> OrderFlow::place_whole(const LiveOrder& order) {
     const VenueBackend::Patience patience(*venue_);
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 1000ms;; pause *= 2) {
@@ -223,6 +235,10 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     const Traded traded = now.traded - order.traded;
     order.traded = now.traded;
     order.is_over = now.stage == OrderState::Stage::over;
+    const bool was_to_trade = !order.rests() || !now.parts.empty();
+    if (order.is_over && order.traded.units <= 0.0 && was_to_trade)
+        log.add({fill("an order of {} was cancelled by its venue, and has traded nothing", order.symbol.str()),
+                 Sense::refused});
     if (traded.units <= 0.0) return;
     ++news_;
     const double spent = toward(order.side, traded.cost) + traded.fee;

@@ -41,7 +41,8 @@ public:
 
     // --- orders ---
     // Both return once the order's fate is known, or after a while. An error says that the order was not placed. One that
-    // surely never arrived is sent anew before that, under another id.
+    // surely never arrived is sent anew before that, under another id. What the venue doesn't take in one order goes out
+    // in several.
     Answer<void> place(const LiveOrder& order);  // whose client id, if any, is the mark to send it under
     static std::int64_t sent_at(const LiveOrder& order);  // 0 for an order that did not go out here
     bool withdraw(const std::string& client_id);          // tells whether nothing of it can trade any more
@@ -72,6 +73,7 @@ private:
     // How long an order may be under way to the venue, and how much longer as far as clocks can be trusted.
     static constexpr std::int64_t kValidity = 5'000, kLate = 3'000;  // in milliseconds
 
+    Answer<void> place_whole(const LiveOrder& order);
     Answer<void> send(LiveOrder order);
     bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
     void learn(LiveOrder& order, const OrderState& now);

@@ -34,16 +34,17 @@ void share_out(Moves& moves, double units, auto weight) {
 
 // Where the account itself has worked out what a share of it comes to, as a real one does, that is other units than by the
 // last close. The target of each who asked changes as the account's did, and what that leaves falls to those who are to
-// hold the symbol.
+// hold the symbol. That is also so with what is no more than a part of a lot: of children that hold against each other the
+// account has next to nothing, and what is little to them is much of that.
 void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, double due) {
     const auto held = [&](const Flow::Move& part) { return clearing.ledgers[part.row].position(symbol); };
-    const double asked = sum(parts);
+    const auto size = [&](const Flow::Move& part) { return std::fabs(held(part) + part.delta); };
+    const double asked = sum(parts), target = clearing.position(symbol) + asked;
     if (is_flat(due - asked, due)) return;
-    if (const double target = clearing.position(symbol) + asked; !is_flat(target)) {
+    if (!is_flat(target) && std::fabs(due - asked) > kLot * sum(parts, size)) {
         for (Flow::Move& part : parts) part.delta += (held(part) + part.delta) * (due - asked) / target;
     }
-    share_out(parts, due - sum(parts),
-              [&](const Flow::Move& part) { return std::fabs(held(part) + part.delta); });
+    share_out(parts, due - sum(parts), size);
 }
 
 // What the children get of an order that the account has filled. Everyone gets what he asked for, at its value by

@@ -29,6 +29,10 @@ void Clearing::submit_triggers(Wallet& account) {
         for (const auto& entry : own) guarded.push_back(entry.first);
     }
     for (const GuardedPart& part : resting) guarded.push_back(part.symbol);
+    // An account that guards who leaves has to know who else holds the symbol by now.
+    for (const auto& entry : waiting) {
+        if (account.outbox()) guarded.push_back(entry.first);
+    }
     std::ranges::sort(guarded);
     guarded.erase(std::ranges::unique(guarded).begin(), guarded.end());
 

@@ -46,6 +46,29 @@ Result<std::optional<std::string>> open_file(const Result<http::Response>& answe
     return std::move(*text);
 }
 
+// Files are missing from before a symbol was listed, and for months that are not published yet. Between two others one is
+// a hole, which would look like a market that stood still. A day can have no metrics.
+Status check_files(std::span<const ArchiveFile> files) {
+    const ArchiveFile *last = nullptr, *missing = nullptr;
+    for (const ArchiveFile& file : files) {
+        if (file.kind->is_daily) continue;
+        if (last && last->kind != file.kind) last = missing = nullptr;
+        if (!file.text) {
+            if (last && !missing) missing = &file;
+            continue;
+        }
+        if (missing) return refuse_status(404, fill("the archive lacks {}", missing->address));
+        last = &file;
+    }
+    return {};
+}
+
+// Whether the month in which the bars begin must have a file by now, if there is such a symbol.
+bool is_published(std::int64_t since) {
+    constexpr std::int64_t delay = 14 * 86'400'000LL;
+    return first_kline_start(since + 1, {Unit::month, 1}) + delay < now_in_milliseconds();
+}
+
 }  // namespace
 
 Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transfers) const {
@@ -78,6 +101,12 @@ Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transf
         if (!text) return std::unexpected(text.error());
         file.text = std::move(*text);
         ask(kPause);
+    }
+
+    if (const Status whole = check_files(files); !whole) return std::unexpected(whole.error());
+    const auto has_bars = [](const ArchiveFile& file) { return file.text && file.kind->has_prices; };
+    if (!files.empty() && std::ranges::none_of(files, has_bars) && is_published(wanted.since)) {
+        return refuse_symbol(fill("the archive has no bars of {} in this time", wanted.symbol));
     }
 
     const std::size_t columns = is_spot ? kSpotColumns.size() : std::size(kBinanceColumns);

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/text.h"
+#include "indicators/windows/least_variance.h"
 #include "spec/document/root.h"
 
 namespace torvex {
@@ -121,8 +122,10 @@ Result<Doubts> Trials::doubts_about(const Pair& pair, const std::atomic<bool>& s
         rules = known_rules(run, torvex::doubts_about(run));
     };
     SnapshotSource bars(market.bars());
+    const std::uint64_t taken_before = taken_for_equal;
     const RunReport report = drive(**strategy, bars, *wallet, options);
-    return torvex::doubts_about(EndedRun{report, rules, closes_of(market.bars()), market.bars()});
+    return torvex::doubts_about(
+        EndedRun{report, rules, closes_of(market.bars()), market.bars(), taken_for_equal - taken_before});
 }
 
 Result<std::unique_ptr<Strategy>> Trials::begin(const Pair& pair, const Snapshot& opening) const {

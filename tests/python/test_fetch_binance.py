@@ -274,11 +274,11 @@ def test_files_of_contracts():
 
 
 def test_names_in_the_archive():
-    _, asked = fetch(spot_archive, archive({}), "1M", since="2024-01-31", until="2024-02-01")
+    whatever = zipped(klines([JANUARY]))
+    _, asked = fetch(spot_archive, lambda request: whatever, "1M", since="2024-01-31", until="2024-02-01")
     assert list(asked) == ["/data/spot/monthly/klines/BTCUSDT/1mo/BTCUSDT-1mo-2024-01.zip"]
-    with Server(archive({})) as server:
-        frame = BinanceVision(base_url=server.url).fetch("../A?b", "1d", "2024-01-01", "2024-02-01", output="dict")
-        assert frame == {name: [] for name in ["time", *COLUMNS[:4]]}
+    with Server(lambda request: whatever) as server:
+        BinanceVision(base_url=server.url).fetch("../A?b", "1d", "2024-01-01", "2024-02-01", output="dict")
         assert server.targets() == ["/data/spot/monthly/klines/..%2FA%3Fb/1d/..%2FA%3Fb-1d-2024-01.zip"]
         for market, interval, shown in [
             ("spot", "3d", "Day(3)"),
@@ -288,6 +288,17 @@ def test_names_in_the_archive():
             with raises(FetchError, f"unsupported interval: {shown}"):
                 BinanceVision(market, base_url=server.url).fetch("X", interval, output="dict")
         assert len(server.requests) == 1
+
+
+def test_holes_of_the_archive():
+    """Both would look like a market in which nothing was traded."""
+    folder = "/data/spot/monthly/klines/BTCUSDT/1d/BTCUSDT-1d"
+    files = {f"{folder}-2024-{month}.zip": zipped(klines([JANUARY])) for month in ("01", "04")}
+    with raises(FetchError, f"{folder}-2024-02.zip"):
+        fetch(spot_archive, archive(files), "1d", since="2023-12-01", until="2024-06-01")
+    with raises(FetchError, "unknown symbol: the archive has no bars of BTCUSDT in this time"):
+        fetch(spot_archive, archive({}), "1d", since="2024-01-01", until="2024-06-01")
+    assert fetch(spot_archive, archive({}), "1d", since="1d ago")[0]["time"] == [], "this month is not published yet"
 
 
 def test_forms_of_zip_archives(monkeypatch):
@@ -317,7 +328,7 @@ def test_forms_of_zip_archives(monkeypatch):
 
 def test_eight_files_at_a_time():
     under_way, most = set(), []
-    eight = threading.Barrier(8, timeout=10)
+    eight, body = threading.Barrier(8, timeout=10), zipped(klines([JANUARY]))
 
     def answer(request):
         under_way.add(request.path)
@@ -325,7 +336,7 @@ def test_eight_files_at_a_time():
         time.sleep(0.02)  # for a ninth to show
         eight.wait()
         under_way.remove(request.path)
-        return 404, b""
+        return body
 
     _, asked = fetch(spot_archive, answer, "1d", since="2020-01-01", until="2022-01-01")
     assert len(asked) == 24 and max(most) == 8

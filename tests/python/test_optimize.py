@@ -5,6 +5,7 @@ import re
 import signal
 import threading
 import time
+import warnings
 
 import pytest
 import torvex as t
@@ -76,6 +77,8 @@ def test_a_name_that_nothing_reads_gets_a_warning():
         with pytest.warns(UserWarning) as caught:
             call()
         assert [str(warning.message) for warning in caught] == [text]
+    with warnings.catch_warnings(action="error"):  # the same values serve several documents
+        load_spec(CROSSING, params={"FAST": 2, "SLOW": 9, "SYMBOL": "A", "DAYS": 5})
 
 
 @pytest.mark.filterwarnings("ignore:nothing was traded")
@@ -289,14 +292,16 @@ def test_a_text_that_is_no_yaml_gets_advice():
 # --- long sweeps ---
 
 
+SLOW = "{root: BTC, long: {enter: !gt {lhs: close, rhs: !variance_ratio {period: !param DAYS}}}}"
 LONG = {
-    "in the middle of a run": (10_000_000, [{"FAST": 2, "SLOW": 9}]),
-    "in a large grid": (500, [{"FAST": "1..1000", "SLOW": "1..1000"}]),
+    "in the middle of a run": (CROSSING, 10_000_000, [{"FAST": 2, "SLOW": 9}]),
+    "in a large grid": (CROSSING, 500, [{"FAST": "1..1000", "SLOW": "1..1000"}]),
+    "in an expression that takes seconds": (SLOW, 50_000, [{"DAYS": "25000..25020"}]),
 }
 
 
-@pytest.mark.parametrize("bars, grid", LONG.values(), ids=LONG)
-def test_a_signal_ends_a_sweep_within_a_second(bars, grid):
+@pytest.mark.parametrize("text, bars, grid", LONG.values(), ids=LONG)
+def test_a_signal_ends_a_sweep_within_a_second(text, bars, grid):
     bars = [t.Snapshot({"BTC": CANDLES[0]})] * bars
     raised = []
 
@@ -308,7 +313,7 @@ def test_a_signal_ends_a_sweep_within_a_second(bars, grid):
     try:
         signal.setitimer(signal.ITIMER_REAL, 1.0)
         with pytest.raises(KeyboardInterrupt):
-            optimize(CROSSING, bars, grid=grid)
+            optimize(text, bars, grid=grid)
         assert time.monotonic() - raised[0] < 1.0
     finally:
         signal.setitimer(signal.ITIMER_REAL, 0)

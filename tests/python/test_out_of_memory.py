@@ -14,12 +14,14 @@ from torvex import MultiAssetStrategy, PairsStrategy, PaperWallet, Strategy, che
 
 RISES = "{enter: !gt {lhs: close, rhs: !sma {period: 3}}, stop_loss: !mul {lhs: entry, rhs: 0.9}}"
 BARS = [{"A": torvex.Candle(*row)} for row in FRAME[["open", "high", "low", "close", "volume"]].head(9).to_numpy().tolist()]
+CHANCE = torvex.MonteCarloConfig(permutations=2, metrics=["total_pct"])
 CALLS = [
     lambda: Strategy("A").long_on(close() > sma(close(), 3)).run(PaperWallet(1000.0), FRAME.head(9)),
     lambda: PairsStrategy("A", "B").on(close(pick("A")) > close(pick("B"))),
     lambda: MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 1).run_resumable(PaperWallet(1000.0), BARS),
     lambda: load_spec(f"{{root: A, long: {RISES}}}").run(PaperWallet(1000.0), BARS),
     lambda: check_spec(f"{{children: [{{strategy: {{short: {RISES}}}}}]}}"),
+    lambda: load_spec(f"{{root: A, long: {RISES}}}").evaluate(PaperWallet(1000.0), BARS, montecarlo=CHANCE),
 ]
 
 
@@ -27,12 +29,16 @@ def fail_everywhere():
     """Makes each call again and again: its first allocation fails, then its second, until none is left to fail."""
     memory = ctypes.CDLL(os.environ["LD_PRELOAD"])
     for call in CALLS:
+        memory.fail_at(0)
+        whole = call()
         for allocation in itertools.count(1):
             memory.fail_at(allocation)
             try:
-                call()
+                found = call()
             except Exception:
                 assert memory.has_failed()
+            else:
+                assert not isinstance(whole, dict) or found == whole  # nothing is left out without a word
             if not memory.has_failed():
                 break
         assert allocation > 10

@@ -114,7 +114,12 @@ def test_sound_bars_are_not_told_of():
     def funding(time):
         return Atom(overlays=t.OverlayInfo(schema, [0.1]), time=time)
 
+    berlin = pandas.date_range("2024-10-26", periods=len(FRAME), freq="30min", tz="Europe/Berlin").tz_localize(None)
+    half_hours = FRAME.set_axis(berlin)  # on the 27th there is an hour twice
     calls = [
+        lambda: t.atr(5).feed(half_hours),
+        lambda: t.atr(5).feed(half_hours[::2]),
+        lambda: close(pick("GOLD")).feed(bars([int(date.timestamp() * 1000) for date in berlin[::2]], FRAME[::2])),
         lambda: t.atr(5).feed(joined),
         lambda: t.atr(5).feed(FRAME[["close"]]),
         lambda: t.atr(5).feed(FRAME.reset_index(drop=True)[::-1]),
@@ -613,10 +618,19 @@ def test_prices_in_which_statistics_see_nothing():
     """A coin at a millionth has moves that they take for roundings."""
     score = t.zscore(close(), 20)
     coin = t.Strategy("COIN").long_on(score < -1, score > 0)
-    tiny = priced(1e-8)
-    for call in (lambda: coin.run(PaperWallet(1000.0), tiny), lambda: score.feed(tiny)):
-        (told,) = warned(call)
-        assert "`zscore`" in told and "multiplied by a million" in told
+    written = "{root: GOLD, long: {enter: !lt {lhs: !zscore {period: 20}, rhs: -1}}}"
+    for tiny in priced(1e-8), priced(4e-7):  # in the second they see some
+        for call in (
+            lambda: coin.run(PaperWallet(1000.0), tiny),
+            lambda: t.optimize(written, bars(frame=tiny), grid=[{}], best_by="total_pct", bars_per_year=1252),
+            lambda: score.feed(tiny),
+            lambda: (t.zscore(close(), 20) < -1).feed(tiny),
+        ):
+            (told,) = warned(call)
+            assert "`zscore`" in told and "multiplied by a million" in told
+            score.reset()
+    with pytest.warns(UserWarning, match="`zscore`"):
+        assert coin.run(PaperWallet(1000.0), priced(4e-7)).fills
     assert warned(lambda: t.zscore(close() * 1e6, 20).feed(tiny)) == []
     assert warned(lambda: t.sma(close(), 20).feed(tiny)) == []
     assert warned(lambda: close().sign().feed(tiny)) == []
@@ -819,6 +833,8 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: t.load_spec(DOCUMENT).run(bars(), PaperWallet(1000.0)), "`run(wallet, bars)`"),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1)), '`frame["BTC"]`'),
+        (lambda: t.optimize("!buy_and_hold {root: !param S}", panel={"GOLD": UNTIMED}, grid=[{}]), '`panel_axis="S"`'),
+        (lambda: t.load_spec("{root: A, long: {enter: !not {source: !gt {lhs: close, rhs: 1}}}}"), "`!not !gt {lhs: …, rhs: …}`"),
         (lambda: close().feed(pandas.concat([FRAME, FRAME], axis=1)), "`frame.loc[:, ~frame.columns.duplicated()]`"),
         (lambda: close().feed(BOTH), '`frame.xs("GOLD")`'),
         (lambda: t.identity().feed(BOTH["close"].swaplevel()), '`frame.xs("GOLD", level=1)`'),

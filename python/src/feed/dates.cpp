@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "python/src/feed/column.h"
 #include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
@@ -45,11 +46,32 @@ bool are_in_order(PyObject* dates) {
            says(result_of(dates, "dropna").get(), rises);
 }
 
+// Whether dates that are not in order, or are there twice, are so only on nights when clocks go back.
+bool do_clocks_go_back(PyObject* dates) {
+    try {
+        const Ref nanoseconds = call(attribute(dates, "astype").get(), to_python("datetime64[ns]"));
+        const Column times =
+            Column::of(call(attribute(nanoseconds.get(), "astype").get(), to_python("int64")).get(), "");
+        for (std::size_t row = 1; row < times.size(); ++row) {
+            const auto time_at = [&](std::size_t at) {
+                return Timestamp{static_cast<std::int64_t>(times[at] / 1e6)};
+            };
+            const Timestamp last = time_at(row - 1), now = time_at(row);
+            if (now <= last && !is_hour_again(last, now)) return false;
+        }
+        return true;
+    } catch (const PythonError&) {
+        discard_exception();
+        return false;
+    }
+}
+
 // The ends alone tell of rows that begin with the newest, in a list or an array, too.
 RowDates dates_in(const Ref& by_place, PyObject* dates) {
     RowDates found{date_at(by_place, 0), date_at(by_place, -1)};
     if (found.first.empty()) return found;
-    if ((!found.last.empty() && found.last < found.first) || !are_in_order(dates)) {
+    const bool have_turned = !found.last.empty() && found.last < found.first;
+    if (have_turned || (!are_in_order(dates) && !do_clocks_go_back(dates))) {
         found.doubts = {
             "the dates of the rows go back in time. Rows are taken as they come, so the oldest has to be first"};
     }
@@ -59,7 +81,8 @@ RowDates dates_in(const Ref& by_place, PyObject* dates) {
 RowDates dates_of_index(PyObject* rows) {
     const Ref index = attribute(rows, "index");
     RowDates dates = dates_in(index, index.get());
-    if (!dates.first.empty() && dates.doubts.empty() && !says(index.get(), "is_unique")) {
+    if (dates.first.empty() || !dates.doubts.empty()) return dates;
+    if (!says(index.get(), "is_unique") && !do_clocks_go_back(index.get())) {
         dates.doubts = {"the index has a date twice: each of its rows counts"};
     }
     return dates;

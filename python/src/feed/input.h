@@ -66,7 +66,6 @@ public:
     std::size_t size() const { return columns_.size(); }
     const RowDates& dates() const { return columns_.dates(); }
     std::optional<Gap> find_gap() { return columns_.find_gap(); }
-    Closes closes() const { return columns_.closes(); }
     bool have_volume() const { return columns_.have_volume(); }
     std::uint8_t carried_beside_prices() const { return 0; }
     std::span<const Atom> slice(std::size_t at, std::size_t count) {
@@ -86,7 +85,6 @@ public:
     explicit Input(PyObject* data);
     std::size_t size() const { return column_.size(); }
     const RowDates& dates() const { return dates_; }
-    Closes closes() const { return closes_of(column_.values()); }
     std::span<const double> slice(std::size_t at, std::size_t count) const {
         return column_.values().subspan(at, count);
     }
@@ -107,8 +105,7 @@ public:
     std::size_t size() const { return snapshots_.size(); }
     RowDates dates() const;
     std::optional<Gap> find_gap(const SeriesSet& read) const { return torvex::find_gap(snapshots_, &read); }
-    Closes closes() const { return closes_of(snapshots_); }
-    bool have_volume() const { return closes().have_volume; }
+    bool have_volume() const { return closes_of(snapshots_).have_volume; }
     std::uint8_t carried_beside_prices() const { return torvex::carried_beside_prices(snapshots_); }
     std::span<const Snapshot> slice(std::size_t at, std::size_t count) const {
         return std::span(snapshots_).subspan(at, count);

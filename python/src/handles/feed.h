@@ -2,20 +2,12 @@
 #pragma once
 
 #include "evaluation/rule_doubts.h"
+#include "indicators/windows/least_variance.h"
 #include "python/src/feed/input.h"
 #include "python/src/feed/output.h"
 #include "python/src/handles/handles.h"
 
 namespace torvex::python {
-
-// Whether a statistic has found no movement: it is exactly 0 all the time, or 1 for a ratio.
-inline bool sees_little(Slice<double> outputs) {
-    constexpr std::size_t some = 20;
-    const auto is_always = [&](double value) {
-        return std::ranges::all_of(outputs, [&](MaybeReal output) { return output && *output == value; });
-    };
-    return outputs.size() >= some && (is_always(0.0) || is_always(1.0));
-}
 
 // A price that is NaN matters to an indicator which reads it: that has no value there, or on the next row.
 std::optional<Gap> gap_in(auto& input, const SeriesSet& read) {
@@ -47,18 +39,16 @@ void warn_of_input(auto& handle, const auto& chain, auto& input) {
     }
 }
 
-// What only the outputs show: that the chain reads prices which are missing, or that are too small for it.
+// What only the feed shows: that the chain reads prices which are missing, or that move too little for it.
 template <class Out>
 class OutputDoubts {
 public:
-    OutputDoubts(const auto& chain, auto& input)
-        : gap_(gap_in(input, chain->shape().series)), ignores_tiny_(chain->shape().ignores_tiny) {
+    OutputDoubts(const auto& chain, auto& input) : gap_(gap_in(input, chain->shape().series)) {
         const std::size_t first_value = std::max<std::uint64_t>(chain->readiness().warm_up_bars, 1) - 1;
         if (gap_) shows_at_ = std::max(gap_->row, first_value);
     }
 
     void look(std::size_t at, Slice<Out> outputs) {
-        last_ = outputs;
         if (!gap_) return;
         const std::size_t end = std::min(at + outputs.size(), shows_at_ + 2);
         for (std::size_t row = std::max(at, shows_at_); row < end; ++row) {
@@ -66,18 +56,16 @@ public:
         }
     }
 
-    void warn(auto& input) const {
+    void warn(std::size_t rows) const {
         if (reads_gap_) python::warn(gap_->doubt);
-        if constexpr (std::is_same_v<Out, double>) {
-            if (ignores_tiny_ && sees_little(last_) && input.closes().are_tiny()) python::warn(kTinyPrices);
-        }
+        if (sees_little(taken_for_equal - taken_before_, rows)) python::warn(kTinyMoves);
     }
 
 private:
     std::optional<Gap> gap_;
-    bool ignores_tiny_, reads_gap_ = false;
+    bool reads_gap_ = false;
     std::size_t shows_at_ = 0;
-    Slice<Out> last_;
+    std::uint64_t taken_before_ = taken_for_equal;
 };
 
 // Calls begin(rows) when the whole input has been read, and then write(row, values) for each slice of outputs.
@@ -104,7 +92,7 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
             doubts.look(at, outputs);
             return outputs;
         });
-        doubts.warn(input);
+        doubts.warn(input.size());
     };
     std::visit(
         [&]<class Held>(Held& held) {

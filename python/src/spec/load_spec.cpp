@@ -1,4 +1,5 @@
 // load_spec(): the text of a document becomes a strategy that runs.
+#include <algorithm>
 #include <ranges>
 
 #include "python/src/spec/runs.h"
@@ -57,8 +58,12 @@ GivenDocument take_document(Arguments& arguments) {
     }
     document.kind = *named;
     if (document.loaded.text()) document.advice = "pass the text of a document, not the name of its file";
-    const auto names = document.params | std::views::keys;
-    warn_of_unread({names.begin(), names.end()}, document.loaded, document.kind);
+    const auto keys = document.params | std::views::keys;
+    const std::set<std::string> names(keys.begin(), keys.end()),
+        read = open_params(document.loaded, document.kind);
+    // The same values may serve several documents. A misspelt name leaves a placeholder without its own.
+    if (read.empty() || !std::ranges::includes(names, read))
+        warn_of_unread(names, document.loaded, document.kind);
     return document;
 }
 

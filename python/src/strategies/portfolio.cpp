@@ -151,8 +151,8 @@ const ClassRow& class_row<PortfolioBuilder>() {
                  "same `signal` as the portfolio they invest at once what others give in cash, and a period late what others have\n"
                  "to sell for first. Fixed shares, such as 60 % and 40 %, are a `MultiAssetStrategy`; see its `rebalance_on`."),
              method<"rebalance_policy", "policy", rebalance_policy>(
-                 "How a strategy that must give up more than its cash makes its positions smaller: \"proportional\" takes the\n"
-                 "same share off each, \"largest_first\" closes the largest first."),
+                 "How a strategy that must give up more than it has in cash or may borrow makes its positions smaller:\n"
+                 "\"proportional\" takes the same share off each, \"largest_first\" closes the largest first."),
              run_method<Builder>()}),
         .slots = {repr<write>(), traverse<&Builder::children>()},
     };

@@ -1,5 +1,6 @@
 #include "python/src/strategies/run.h"
 
+#include "indicators/windows/least_variance.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/wallet_methods.h"
 
@@ -122,12 +123,13 @@ RunReport RunAccount::explaining(const Market& market,
     };
     options.on_end = [&](const Strategy& strategy) { take_end(strategy, rules); };
     try {
+        const std::uint64_t taken_before = taken_for_equal;
         RunReport report = drive(options);
         // What a real account has traded has to reach the caller, also where he has warnings raised.
         if (!wallet_.paper()) return report;
         const std::span<const Snapshot> bars = of_frame ? std::span<const Snapshot>() : market.bars();
         const Closes closes = of_frame ? *of_frame : closes_of(bars);
-        warn_each(doubts_about(EndedRun{report, rules, closes, bars}));
+        warn_each(doubts_about(EndedRun{report, rules, closes, bars, taken_for_equal - taken_before}));
         return report;
     } catch (const PythonError&) {
         if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);

@@ -119,17 +119,27 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
 }
 
 // A point that can't be run is named beside the error.
-[[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Grid& grid,
+// A placeholder that has no value on a panel mostly stands for the key of its member.
+Refusal with_panel_axis(Refusal reason, const Trials& trials) {
+    constexpr std::string_view before = "parameter `", behind = "` is not set";
+    const std::string text = reason.text();
+    const std::size_t from = text.find(before), to = text.find(behind);
+    if (!trials.is_panel || trials.panel_axis || from == text.npos || to == text.npos) return reason;
+    const std::string name = text.substr(from + before.size(), to - from - before.size());
+    return std::move(reason).noting(fill("`panel_axis=\"{}\"` gives it the key of each member", name));
+}
+
+[[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Trials& trials,
                                 const WrittenText& written) {
     std::vector<std::string> values, ranges;
     if (refusal.point) {
-        for (const auto& [name, value] : grid.params(*refusal.point)) {
+        for (const auto& [name, value] : trials.grid.params(*refusal.point)) {
             values.push_back(fill("{}={}", name, shown_param(value)));
             const bool is_at_fault = value.text() && refusal.reason.text().contains(*value.text());
             if (is_at_fault && is_nearly_range(*value.text())) ranges.push_back(*value.text());
         }
     }
-    Refusal reason = std::move(refusal.reason).within(place);
+    Refusal reason = with_panel_axis(std::move(refusal.reason), trials).within(place);
     if (!values.empty()) reason = std::move(reason).noting(fill("while processing '{}'", joined(values, ", ")));
     if (!ranges.empty()) {
         reason = std::move(reason).noting(
@@ -179,7 +189,7 @@ Ref optimize(Arguments& arguments) {
 
     const auto found = [&]<class T, class E>(std::expected<T, E> result) {
         const char* place = !folds ? "optimize: " : is_panel ? "pooled walkforward: " : "walkforward: ";
-        if (!result) raise_refused(place, std::move(result.error()), trials.grid, written);
+        if (!result) raise_refused(place, std::move(result.error()), trials, written);
         if constexpr (!std::is_void_v<T>) return std::move(*result);
     };
     if (!kind) found(Status(refuse(fill("unknown strategy kind `{}`", asked.get<"kind">()))));

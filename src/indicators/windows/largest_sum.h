@@ -51,4 +51,8 @@ inline bool helps_to_add_up(double left, double sum) {
     return std::isfinite(sum) || !(std::fabs(left) <= 1e300);
 }
 
+// Whether a saved sum is that of its window. It isn't where it was not finite, and where an older version has saved the
+// rounding errors of what had long left.
+inline bool is_sum(double saved, double anew) { return std::fabs(saved - anew) <= 1e-9 * std::fabs(anew); }
+
 }  // namespace torvex

@@ -84,8 +84,10 @@ Status WindowCovariance::load(const Json& saved) {
     const auto read = load_window<WindowCovarianceRepr>(saved, period());
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window, read->head.value_or(0));
-    sum_x_ = std::isfinite(read->sum_x) ? read->sum_x : sum_of(0, window_.runs());
-    sum_y_ = std::isfinite(read->sum_y) ? read->sum_y : sum_of(1, window_.runs());
+    sum_x_ = sum_of(0, window_.runs());
+    sum_y_ = sum_of(1, window_.runs());
+    if (is_sum(read->sum_x, sum_x_)) sum_x_ = read->sum_x;
+    if (is_sum(read->sum_y, sum_y_)) sum_y_ = read->sum_y;
     largest_x_.load(saved, "largest_x", sum_x_);
     largest_y_.load(saved, "largest_y", sum_y_);
     return {};

@@ -48,8 +48,8 @@ Status WindowStats::load(const Json& saved) {
     const auto read = load_window<WindowStatsRepr>(saved, period());
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window, read->head.value_or(0));
-    // A sum that was saved when it was not finite says nothing of the window: it is added up again.
-    sum_ = std::isfinite(read->sum) ? read->sum : sum_of(window_.runs());
+    sum_ = sum_of(window_.runs());
+    if (is_sum(read->sum, sum_)) sum_ = read->sum;
     largest_.load(saved, "largest", sum_);
     return {};
 }

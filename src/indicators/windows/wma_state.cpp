@@ -41,9 +41,11 @@ Status WmaState::load(const Json& saved) {
     const auto read = load_window<WmaStateRepr>(saved, period(), kZeroPeriod);
     if (!read) return std::unexpected(read.error());
     window_.assign(read->window);
-    // Sums that were saved when they were not finite say nothing of the window: they are added up again.
-    const bool finite = std::isfinite(read->sum) && std::isfinite(read->weighted);
-    std::tie(sum_, weighted_) = finite ? std::pair(read->sum, read->weighted) : sums_of(window_.runs());
+    std::tie(sum_, weighted_) = sums_of(window_.runs());
+    if (is_sum(read->sum, sum_) && std::isfinite(read->weighted)) {
+        sum_ = read->sum;
+        weighted_ = read->weighted;
+    }
     largest_.load(saved, "largest", sum_);
     return {};
 }

@@ -160,9 +160,12 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
     if (const std::string money = text_of((*row)["settleCcy"]); !money.empty() && money != "USDT") {
         return decode_error(fill("{} is settled in {}, and the account's money is USDT", symbol.str(), money));
     }
-    const double value = parse_num((*row)["ctVal"]).value_or(1.0);
+    const double value = parse_num((*row)["ctVal"]).value_or(1.0),
+                 none_said = std::numeric_limits<double>::infinity();
     return InstrumentGrid{.lot_step = *lot,
                           .min_size = parse_num((*row)["minSz"]).value_or(0.0),
+                          .max_size = std::fmin(parse_num((*row)["maxMktSz"]).value_or(none_said),
+                                                parse_num((*row)["maxStopSz"]).value_or(none_said)),
                           .tick = *tick,
                           .contract_value = value > 0.0 ? value : 1.0,
                           .lot_decimals = decimals_of(text_of((*row)["lotSz"])),

@@ -14,6 +14,7 @@ constexpr FirstTry kFirstTries[] = {
     {"crossover", "`!crosses_above {lhs: …, rhs: …}` is the bar on which one rises above the other"},
     {"crossunder", "`!crosses_below {lhs: …, rhs: …}` is the bar on which one falls below the other"},
     {"bollinger", "the Bollinger bands are `!bb_upper`, `!bb_middle` and `!bb_lower`"},
+    {"source", "`!not` takes its signal at once: `!not !gt {lhs: …, rhs: …}`"},
     {"left", "a pair has two symbols: `left: A` and `right: B`"},
     {"right", "a pair has two symbols: `left: A` and `right: B`"}};
 

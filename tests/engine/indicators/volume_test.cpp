@@ -94,6 +94,11 @@ TEST(Volumes, KnowAWindowOfZerosWhenTheyAreResumed) {
         ASSERT_TRUE(resumed->load_state(chain->save_state()));
         EXPECT_EQ(resumed->update(bars.back()), expected);
     }
+    // Older versions saved the rounding.
+    Chain<Candle, double> vwap = over(Vwap(2), each_bar());
+    ASSERT_TRUE(vwap->load_state(
+        *parse_json(R"({"period":2,"sum_pv":1e-17,"sum_volume":2e-17,"value":null,"window":[[0,0],[0,0]]})")));
+    EXPECT_EQ(vwap->update(traded(1, 0)), MaybeReal());
 }
 
 TEST(Volumes, KeepTheirValueOnABarWithoutACandle) {

@@ -173,6 +173,16 @@ TEST_P(Exits, StandUntilTheyAreCarriedOutOrTheRuleWantsInAgain) {
     }
 }
 
+// It would sell what a sibling buys on the same bar.
+TEST_P(Exits, LeaveNoStopBehind) {
+    Days life(GetParam(), {{"10000", "00100", 90, 4}, {"00010", "00000", 80, 6}});
+    for (const bool trades : {true, true, false, true}) life.live({.trades = trades});
+    EXPECT_EQ(life.owned(), 6);
+    EXPECT_EQ(life.stops(), "");
+    life.live();
+    EXPECT_EQ(life.stops(), "6 at 80");
+}
+
 TEST_P(Exits, SellWhatSeveralStopsHaveLeft) {
     for (const bool is_portfolio : {false, true}) {
         std::vector<Trader> traders{{"1000", "0000", 90, 4}};

@@ -518,10 +518,9 @@ TEST_P(LiveWallets, KeepTheStopOfWhatASaleHasLeft) {
     feed(100);
     wallet.set_position({coin, 2});
     wallet.set_stop(coin, 90, Size::position_fraction(1.0));
-    exchange.parts = 1;
+    exchange.parts = exchange.cut_offs = 1;  // the market has no more buyers
     EXPECT_TRUE(wallet.close(coin));
     EXPECT_FALSE(wallet.cancel_protective(coin));
-    for (Exchange::Order& order : exchange.orders) order.is_open = false;  // the market has no more buyers
     feed(100);
     EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 100) / 100));
 }
@@ -681,6 +680,24 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(resting(), "");
     EXPECT_EQ(answer(wallet.set_limit(coin, Side::buy, Size::units(1), 0)), text(WalletError::venue_failure));
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
+}
+
+TEST_P(LiveWallets, RefuseByHandWhatCanNeverTrade) {
+    feed(100);
+    EXPECT_EQ(answer(wallet.set_position({coin, 0.001})), text(WalletError::venue_failure));
+    EXPECT_TRUE(wallet.errors().back().ends_with("is below what its venue trades"));
+    // Nobody wants the larger one any more.
+    EXPECT_TRUE(wallet.set_limit(coin, Side::buy, Size::units(5), 95));
+    EXPECT_EQ(answer(wallet.set_limit(coin, Side::buy, Size::units(0.001), 95)),
+              text(WalletError::venue_failure));
+    EXPECT_EQ(resting(), "");
+    if (GetParam().is_spot) {
+        EXPECT_EQ(answer(wallet.set_position({coin, -1})), text(WalletError::unsupported));
+        EXPECT_TRUE(wallet.errors().back().contains("can't be sold short"));
+    }
+    EXPECT_TRUE(wallet.set_position({coin, 2}));
+    EXPECT_TRUE(wallet.set_position({coin, 2.00001})) << "a part of a lot is no order";
+    EXPECT_EQ(sent(), 2);
 }
 
 // It holds the coins, and in a run it could sell those of the user after that.
@@ -1093,9 +1110,32 @@ TEST(OkxAccounts, GuardAnewWhereTheOrderOfAStopHasNotTraded) {
             market.network.pass(24 * 3'600'000);
             wallet.advance(market.bars());
             EXPECT_TRUE(market.exchange.orders.back().is_open);
+            EXPECT_EQ(!wallet.errors().empty(), is_cancelled) << "who looks can see that";
             EXPECT_TRUE(wallet.close(coin));
             EXPECT_NEAR(market.exchange.positions[coin], 0, 1e-9);
         }
+    }
+}
+
+TEST(OkxAccounts, TradeAndGuardInPartsWhatIsTooLargeForOneOrder) {
+    Marketplace market(venues()[0]);
+    market.exchange.parts = 0;
+    market.exchange.cash = 1e6;
+    LiveWallet wallet = market.open();
+    const Symbol coin = market.symbol(0);
+    for (const bool is_run : {true, false}) {
+        if (is_run) wallet.begin_run({});
+        wallet.advance(market.bars());
+        EXPECT_TRUE(wallet.set_position({coin, 5'000}));
+        EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+        EXPECT_NEAR(market.exchange.positions[coin], 5'000, 1e-9);
+        double guarded = 0;
+        for (const Exchange::Order& order : market.exchange.orders) guarded += order.is_open ? order.units : 0;
+        EXPECT_NEAR(guarded, 5'000, 1e-9);
+        EXPECT_TRUE(told(wallet.poll_fills()).starts_with("buy 5000 "));
+        EXPECT_TRUE(wallet.close(coin));
+        EXPECT_NEAR(market.exchange.positions[coin], 0, 1e-9);
+        wallet.end_run();
     }
 }
 
@@ -1137,6 +1177,29 @@ TEST(KrakenAccounts, WaitWhereTheVenueIsAskedTooMuch) {
         const std::int64_t started = market.exchange.now;
         EXPECT_EQ(wallet.refresh_account().has_value(), !is_interrupted);
         EXPECT_LT(market.exchange.now - started, is_interrupted ? 2'000 : 180'000);
+    }
+}
+
+// Its venue answers twenty requests a minute at worst.
+TEST(KrakenAccounts, LeaveThirtyCoinsWithinMinutes) {
+    for (const bool is_run : {true, false}) {
+        Marketplace market(venues()[1]);
+        market.exchange.parts = 0;
+        for (char letter = 'A'; letter <= 'Z'; ++letter)
+            market.exchange.prices[Symbol(fill("Q{}CUSD", std::string(1, letter)))] = 100;
+        LiveWallet wallet = market.open();
+        if (is_run) wallet.begin_run({});
+        wallet.advance(market.bars());
+        for (const auto& [coin, price] : market.exchange.prices) {
+            wallet.set_position({coin, 2});
+            wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+        }
+        market.network.pass(3'600'000);
+        wallet.advance(market.bars());
+        const std::int64_t started = market.exchange.now;
+        EXPECT_EQ(wallet.flatten().size(), market.exchange.prices.size());
+        EXPECT_LT(market.exchange.now - started, 240'000);
+        for (const auto& [coin, units] : market.exchange.positions) EXPECT_NEAR(units, 0, 1e-9);
     }
 }
 

@@ -8,6 +8,7 @@ namespace {
 
 constexpr double kContract = 0.1;
 constexpr std::size_t kPage = 100;
+constexpr double kMostContracts = 20'000;  // of an order at the market
 
 std::string text(const Json& value) { return value.text() ? *value.text() : std::string(); }
 std::string written(double value) { return plain(std::round(value * 1e9) / 1e9); }
@@ -102,6 +103,7 @@ private:
                                     {"ctVal", "0.1"},
                                     {"lotSz", "0.1"},
                                     {"minSz", "0.1"},
+                                    {"maxMktSz", written(kMostContracts)},
                                     {"tickSz", "0.01"}}});
     }
     http::Response prices() const {
@@ -162,6 +164,8 @@ private:
             order.kind = OrderKind::limit;
             order.price = parse_num(body_["px"]).value();
         }
+        if (order.kind != OrderKind::limit && order.units > kMostContracts * kContract)
+            return refuse_row("51202", "larger than the largest order");
         if (const char* error = exchange_.add(order)) return refuse_row("51008", error);
         return answer(
             {Json::Object{{is_algo ? "algoId" : "ordId", exchange_.orders.back().id}, {"sCode", "0"}}});
