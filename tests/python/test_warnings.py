@@ -51,6 +51,7 @@ ODD_FRAMES = [
     (FRAME.rename_axis("Date").reset_index()[::-1], "the dates of the rows go back in time"),
     (pandas.concat([FRAME[9:], FRAME[5:]]), "the dates of the rows go back in time"),
     (FRAME.rename_axis("datetime").reset_index().iloc[[0, *range(200, 1, -1), *range(201, 300)]], "the dates of the rows go back"),
+    (FRAME.assign(date=FRAME.index.astype(str)).iloc[[0, *range(200, 1, -1), *range(201, 300)]].reset_index(drop=True), "go back"),
     (FRAME.assign(open_time=TIMES).reset_index(drop=True)[::-1], "the dates of the rows go back in time"),
     (FRAME.loc[FRAME.index.repeat(2)], "the index has a date twice"),
     (with_gap(FRAME), "row 200 has prices, but its close is NaN"),
@@ -120,6 +121,7 @@ def test_sound_bars_are_not_told_of():
     calls = [
         lambda: t.atr(5).feed(half_hours),
         lambda: t.atr(5).feed(half_hours[::2]),
+        lambda: t.atr(5).feed(half_hours.set_axis(berlin.astype(str))),
         lambda: close(pick("GOLD")).feed(bars([int(date.timestamp() * 1000) for date in berlin[::2]], FRAME[::2])),
         lambda: t.atr(5).feed(joined),
         lambda: t.atr(5).feed(FRAME[["close"]]),
