@@ -92,12 +92,13 @@ void tell_who_got_nothing(Clearing& clearing, const Flow& flow, const Moves& par
     }
 }
 
-// Those who wanted to be out by an order.
+// Those who wanted to be out by an order, or on the other side.
 Moves leavers(const Clearing& clearing, const Flow& flow) {
     Moves leavers = flow.moves;
     std::erase_if(leavers, [&](const Flow::Move& move) {
         const double held = clearing.ledgers[move.row].position(flow.symbol);
-        return is_flat(held) || !is_flat(held + move.delta, held);
+        const double target = held + move.delta;
+        return is_flat(held) || (held * target > 0.0 && !is_flat(target, held));
     });
     return leavers;
 }
@@ -430,7 +431,10 @@ bool Clearing::on_reject(const Rejection& rejection) {
         rejections.push_back({part->owner, rejection});
     } else if (const auto cut = std::ranges::find(cut_exits, std::optional(id), &Flow::order);
                cut != cut_exits.end()) {
-        for (const Flow::Move& move : cut->moves) reject(move.row, move.id, symbol, error);
+        for (const Flow::Move& move : cut->moves) {
+            const bool is_still_in = ledgers[move.row].position(symbol) * move.delta < 0.0;
+            if (is_still_in) reject(move.row, move.id, symbol, error);
+        }
     } else {
         return false;
     }

@@ -12,6 +12,7 @@ namespace {
 struct Trader {
     const char *enters, *exits;  // on which days
     double stop, units;
+    const char *resizes = "00000", *turns = "00000";
 };
 
 // Traders of one coin, of which the user holds some as well. One of them trades alone, several are a portfolio.
@@ -67,12 +68,14 @@ private:
     std::unique_ptr<Strategy> build() const {
         Children children;
         const double capital = 100'000 / static_cast<double>(traders_.size());
-        for (const auto& [enters, exits, stop, units] : traders_) {
+        for (const auto& [enters, exits, stop, units, resizes, turns] : traders_) {
             SingleAssetRules rules;
             rules.longs().enter = signal(enters);
             rules.longs().exit = signal(exits);
             rules.longs().stop = constant_source(stop);
             rules.sizing = constant_source(100 * units / capital);
+            rules.rebalance = signal(resizes);
+            rules.shorts().enter = signal(turns);
             children.emplace_back(fill("{}", children.size()),
                                   std::make_unique<SingleAsset>(coin, rules, Joint(Book(capital))));
         }
@@ -86,6 +89,7 @@ private:
 
 public:
     Exchange& exchange = market_.exchange;
+    Network& network = market_.network;
     const Symbol coin = market_.symbol(0);
 };
 
@@ -170,6 +174,38 @@ TEST_P(Exits, StandUntilTheyAreCarriedOutOrTheRuleWantsInAgain) {
             }
             EXPECT_EQ(held, owned);
         }
+    }
+}
+
+// A new size is no wish to stay.
+TEST_P(Exits, OutliveAVenueThatCannotBeReachedForDays) {
+    for (const bool has_sibling : {false, true}) {
+        SCOPED_TRACE(has_sibling);
+        std::vector<Trader> traders{{"10000", "01000", 90, 4, "00110"}};
+        if (has_sibling) traders.push_back({"10000", "00000", 80, 6});
+        Days life(GetParam(), traders);
+        for (const bool is_reached : {true, false, false, false, true}) {
+            life.network.is_unanswered = [=](const http::Request&) { return !is_reached; };
+            life.live();
+        }
+        EXPECT_EQ(life.owned(), 6 * has_sibling);
+        EXPECT_EQ(life.stops(), has_sibling ? "6 at 80" : "");
+    }
+}
+
+// What the venue has no market for is no position that anybody wants.
+TEST_P(Exits, EndWhatIsLeftOfAPositionThatIsTurnedRound) {
+    if (GetParam().is_spot) return;
+    for (const std::uint64_t seed : {1, 2, 3, 4, 5, 6}) {
+        SCOPED_TRACE(seed);
+        Days life(GetParam(), {{"10000", "00000", 90, 4, "00000", "01000"}, {"10000", "00000", 80, 6}});
+        life.live();
+        life.exchange.random.seed(seed);
+        life.exchange.parts = life.exchange.cut_offs = 1;
+        life.live();
+        life.exchange.parts = 0;
+        for (int day = 0; day < 2; ++day) life.live();
+        EXPECT_LE(life.owned(), 6);
     }
 }
 
