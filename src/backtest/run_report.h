@@ -54,6 +54,7 @@ struct RunReport {
     std::optional<CarryCoverage> carry_coverage{};
     double slippage_cost = 0.0;                  // what spread and slippage took off the fills
     std::vector<OpenPosition> open_positions{};  // which the fills may close, though none of them opened them
+    std::optional<double> bars_a_year{};         // by the times of the bars, where they have some
 };
 
 }  // namespace torvex

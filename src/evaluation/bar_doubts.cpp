@@ -12,9 +12,6 @@ constexpr Timestamp start_of(int year) {
     using namespace std::chrono;
     return {milliseconds(sys_days(std::chrono::year(year) / 1 / 1).time_since_epoch()).count()};
 }
-// Times that are given in another unit than milliseconds lie outside of these, all of them.
-constexpr Timestamp kEarliest = start_of(1975), kLatest = start_of(2200);
-
 class Inspection {
 public:
     // What is no price, such as a funding rate, has times of its own.
@@ -28,7 +25,7 @@ public:
         }
         if (!time) return;
         if (!first_) first_ = time;
-        has_likely_time_ |= kEarliest <= *time && *time < kLatest;
+        has_likely_time_ |= is_likely(*time);
         if (before_) compare(*priced, *time);
         before_ = &bar;
         series_ = priced;
@@ -71,6 +68,8 @@ private:
 };
 
 }  // namespace
+
+bool is_likely(Timestamp time) { return start_of(1975) <= time && time < start_of(2200); }
 
 Doubts doubts_about(std::span<const Snapshot> bars) {
     Inspection inspection;
@@ -135,20 +134,22 @@ Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_vi
     constexpr std::size_t few = 5;
     if (outside < few || 50 * outside < bars) return {};
     return {fill(
-        "{} of {} closes{} lie outside of the high and the low of their bars, as adjusted closes do beside other prices "
-        "that are not: orders fill at one kind, and are judged by the other. Adjust all four, or none",
-        outside, bars, symbol.empty() ? "" : fill(" of {}", symbol))};
+        "closes{} lie outside of the high and the low of their bars, {} of {} that were looked at, as adjusted ones do "
+        "beside other prices that are not: orders fill at one kind, and are judged by the other. Adjust all four, or none",
+        symbol.empty() ? "" : fill(" of {}", symbol), outside, bars)};
 }
 
 Doubts doubts_about_closes(std::span<const Snapshot> bars) {
+    const std::size_t step = 1 + bars.size() / 256;  // there are many if any, so that some bars tell
+    std::size_t looked_at = 0;
     std::map<Symbol, std::size_t> outside;
-    for (const Snapshot& bar : bars) {
-        for (const auto& [symbol, stream, atom] : bar.entries()) {
+    for (std::size_t bar = 0; bar < bars.size(); bar += step, ++looked_at) {
+        for (const auto& [symbol, stream, atom] : bars[bar].entries()) {
             if (symbol && atom.candle && !spans(*atom.candle, atom.candle->close)) ++outside[*symbol];
         }
     }
     for (const auto& [symbol, closes] : outside) {
-        Doubts told = doubts_about_closes(closes, bars.size(), symbol.str());
+        Doubts told = doubts_about_closes(closes, looked_at, symbol.str());
         if (!told.empty()) return told;
     }
     return {};

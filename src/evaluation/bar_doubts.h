@@ -8,6 +8,9 @@ namespace torvex {
 
 using Doubts = std::vector<std::string>;  // each a sentence to the caller
 
+// Times that are given in another unit than milliseconds are not, all of them.
+bool is_likely(Timestamp time);
+
 // Looks at the times of all bars once, in the order in which they will be fed, and tells the first of each fault.
 Doubts doubts_about(std::span<const Snapshot> bars);
 

@@ -8,6 +8,7 @@
 #include "evaluation/level_doubts.h"
 #include "evaluation/rule_doubts.h"
 #include "evaluation/run_document.h"
+#include "evaluation/year_doubts.h"
 #include "metrics/positions.h"
 
 namespace torvex {
@@ -282,6 +283,7 @@ Closes closes_of(std::span<const Snapshot> bars) {
             found.have_volume |= entry.atom.candle->volume != 0.0;
         }
     }
+    found.bars_a_year = bars_a_year(bars);
     return found;
 }
 

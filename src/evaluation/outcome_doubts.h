@@ -10,10 +10,11 @@
 
 namespace torvex {
 
-// The closes that a run has met, and whether its bars tell how much was traded.
+// The closes that a run has met, and what else its bars tell.
 struct Closes {
     double lowest = std::numeric_limits<double>::infinity(), highest = 0.0, last = 0.0;
     bool have_volume = false;
+    std::optional<double> bars_a_year{};  // by their times
 
     void take(double close) {
         if (close < lowest) lowest = close;

@@ -111,7 +111,8 @@ Doubts vain_spreads(const BegunRun& run) {
         if (!doubts.empty() || !rule.constant || !rule.left || rule.use == Use::size) return;
         const double most = prices_of(*rule.left, run.market.bars()).highest,
                      least = -prices_of(*rule.right, run.market.bars()).highest;
-        if (least < *rule.constant && *rule.constant < most) return;
+        const bool is_known = least < 0.0 && 0.0 < most;
+        if (!is_known || (least < *rule.constant && *rule.constant < most)) return;
         doubts.push_back(fill(
             "the {} of {} spreads is {}, and `close({}) - close({})` lies between {} and {}: it is a value of that, "
             "and no price",

@@ -7,22 +7,34 @@
 
 namespace torvex {
 
-Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year) {
-    constexpr std::size_t few = 20;
-    if (bars.size() < few || !(bars_per_year > 0.0)) return {};
+std::optional<double> bars_a_year(std::size_t bars, std::optional<Timestamp> first,
+                                  std::optional<Timestamp> last) {
+    if (!first || !last || *last <= *first || !is_likely(*first)) return std::nullopt;
+    const double seconds = static_cast<double>(last->milliseconds - first->milliseconds) / 1000.0;
+    return static_cast<double>(bars - 1) * kSecondsPerYear / seconds;
+}
+std::optional<double> bars_a_year(std::span<const Snapshot> bars) {
+    if (bars.empty()) return std::nullopt;
     const Atom *first = bars.front().timed_atom(), *last = bars.back().timed_atom();
-    if (!first || !last || !first->time || !last->time || *last->time <= *first->time) return {};
-    const double seconds = static_cast<double>(last->time->milliseconds - first->time->milliseconds) / 1000.0;
-    const double found = static_cast<double>(bars.size() - 1) * kSecondsPerYear / seconds;
+    return first && last ? bars_a_year(bars.size(), first->time, last->time) : std::nullopt;
+}
+
+Doubts doubts_about_year(std::size_t bars, std::optional<double> found, double bars_per_year) {
+    constexpr std::size_t few = 20;
+    if (bars < few || !found || !(bars_per_year > 0.0)) return {};
     // Minutes of a few days are without most nights and weekends, in which an exchange is closed.
-    constexpr double week = 7.0 * 86400.0;
-    const double most = seconds < week ? 10.0 : 2.0;
-    if (found < most * bars_per_year && bars_per_year < 2.0 * found) return {};
-    if (!doubts_about(bars).empty()) return {};  // times that are wrong are told as such
+    constexpr double weeks_a_year = 52.0;
+    const double most = static_cast<double>(bars) * weeks_a_year < *found ? 10.0 : 2.0;
+    if (*found < most * bars_per_year && bars_per_year < 2.0 * *found) return {};
     return {fill(
         "a year has about {} of these bars, by their times, and is reckoned to have {}: `bars_per_year` says "
         "how many, and the Sharpe ratio and all else that is told by the year depend on it",
-        std::round(found), bars_per_year)};
+        std::round(*found), bars_per_year)};
+}
+Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year) {
+    Doubts doubts = doubts_about_year(bars.size(), bars_a_year(bars), bars_per_year);
+    const bool are_times_told = !doubts.empty() && !doubts_about(bars).empty();  // as wrong
+    return are_times_told ? Doubts() : doubts;
 }
 
 Doubts doubts_about_rate(double risk_free_rate) {

@@ -5,7 +5,13 @@
 
 namespace torvex {
 
+// How many bars a year has, by the times of the first and the last of them.
+std::optional<double> bars_a_year(std::size_t bars, std::optional<Timestamp> first,
+                                  std::optional<Timestamp> last);
+std::optional<double> bars_a_year(std::span<const Snapshot> bars);
+
 // Where the times of the bars say that they are twice as many, or half. Every ratio of a year is wrong by that.
+Doubts doubts_about_year(std::size_t bars, std::optional<double> found, double bars_per_year);
 Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year);
 
 // Where it is percent.

@@ -20,6 +20,10 @@ Marks prices_now(OrderFlow& flow, const Ledger& owned, const SymbolTable<Wish>& 
     return prices;
 }
 
+LiveError cant_be_short(const Symbol& symbol) {
+    return {fill("{} can't be sold short at this venue", symbol.str()), LiveError::Sense::refused};
+}
+
 std::vector<Claim> Budget::claims_of(const SymbolTable<Wish>& wishes) const {
     const bool is_spot = flow.venue().traits().is_spot;
     const double equity = owned.equity(prices);
@@ -32,8 +36,7 @@ std::vector<Claim> Budget::claims_of(const SymbolTable<Wish>& wishes) const {
         double asked = target_of(wish.side, wish.size, price, {account.funds(), equity, held});
         const bool is_short = is_spot && asked < -kFlat;
         if (is_short) {
-            flow.log.add(
-                {fill("{} can't be sold short at this venue", symbol.str()), LiveError::Sense::refused});
+            flow.log.add(cant_be_short(symbol));
             asked = 0.0;
         }
         claims.push_back({symbol, wish.id, held, asked, price, is_share, ceiling});

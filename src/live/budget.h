@@ -11,6 +11,9 @@ namespace torvex {
 // What is held and what is asked for may have moved on since the last bar.
 Marks prices_now(OrderFlow& flow, const Ledger& owned, const SymbolTable<Wish>& wishes);
 
+// Spot venues lend no coins.
+LiveError cant_be_short(const Symbol& symbol);
+
 struct Budget {
     OrderFlow& flow;
     const Wallet& account;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "live/budget.h"
 #include "live/legs.h"
 #include "live/live_wallet.h"
 #include "wallet/target.h"
@@ -37,8 +38,10 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
         // An earlier one was for another position, and would still trade.
         if (!withdraw_all(*flow_, symbol, is_limit)) return fail(in_the_way(symbol).error());
         keep_guarded(*flow_, symbol);
-        const bool is_short = traits_.is_spot && target < -kFlat;
-        if (is_short && is_flat(held)) return refuse(id, symbol, OrderKind::limit, WalletError::unsupported);
+        if (traits_.is_spot && target < -kFlat && is_flat(held)) {
+            flow_->log.add(cant_be_short(symbol));
+            return refuse(id, symbol, OrderKind::limit, WalletError::unsupported);
+        }
         return is_too_little(*grid, held, target, price) ? fail(below_least(symbol).error()) : Submission(id);
     }
 

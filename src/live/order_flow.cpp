@@ -102,9 +102,15 @@ Answer<void> OrderFlow::place(const LiveOrder& order) {
     const double most = grid && !order.rests() ? grid->most() : std::numeric_limits<double>::infinity();
     LiveOrder part = order;
     Answer<void> placed;
-    for (double left = order.units; placed && left > kFlat; left -= part.units) {
+    for (double left = order.units; placed && left > kFlat;) {
         part.units = std::fmin(left, most);
         placed = place_whole(part);
+        left -= part.units;
+        if (!placed || left <= kFlat) break;
+        LiveOrder& last = state.orders.back();
+        if (!last.is_over || is_flat(last.units - last.traded.units, last.units)) continue;
+        last.units += left;  // the market has no more for now, and all that is left is left of this one
+        break;
     }
     return placed;
 }

@@ -176,8 +176,7 @@ def test_parameters_that_are_not_finite():
     for size, name in ((float("nan"), "NaN"), ([1.0, float("-inf")], "-inf")):
         with raises(SpecError, f"loading strategy: parameter `SIZE` is {name}, which no document can hold"):
             load_spec(sized, params={"SIZE": size})
-    with pytest.warns(UserWarning, match="reads `OTHER`"):
-        load_spec(sized, params={"SIZE": 1, "OTHER": float("inf")})
+    load_spec(sized, params={"SIZE": 1, "OTHER": float("inf")})  # which another document may read
 
 
 # --- notes: where a fault is, and how to write what was meant ---

@@ -241,6 +241,7 @@ def holder():
     return wallet
 
 
+@pytest.mark.filterwarnings("ignore:nothing was traded on the first 1 of 1 bars")
 def test_a_run_says_what_keeps_the_account_from_it():
     trend = Strategy("BTC").long_on(close() > 0)
     wallet = PaperWallet(1000.0)

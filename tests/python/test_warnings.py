@@ -1,5 +1,6 @@
 """What runs and gives a plausible number, but is hardly meant: whoever begins it is warned once, at his own line."""
 
+import pickle
 import warnings
 
 import numpy
@@ -50,6 +51,7 @@ ODD_FRAMES = [
     (FRAME.rename_axis("Date").reset_index()[::-1], "the dates of the rows go back in time"),
     (pandas.concat([FRAME[9:], FRAME[5:]]), "the dates of the rows go back in time"),
     (FRAME.rename_axis("datetime").reset_index().iloc[[0, *range(200, 1, -1), *range(201, 300)]], "the dates of the rows go back"),
+    (FRAME.assign(date=FRAME.index.astype(str)).iloc[[0, *range(200, 1, -1), *range(201, 300)]].reset_index(drop=True), "go back"),
     (FRAME.assign(open_time=TIMES).reset_index(drop=True)[::-1], "the dates of the rows go back in time"),
     (FRAME.loc[FRAME.index.repeat(2)], "the index has a date twice"),
     (with_gap(FRAME), "row 200 has prices, but its close is NaN"),
@@ -119,6 +121,7 @@ def test_sound_bars_are_not_told_of():
     calls = [
         lambda: t.atr(5).feed(half_hours),
         lambda: t.atr(5).feed(half_hours[::2]),
+        lambda: t.atr(5).feed(half_hours.set_axis(berlin.astype(str))),
         lambda: close(pick("GOLD")).feed(bars([int(date.timestamp() * 1000) for date in berlin[::2]], FRAME[::2])),
         lambda: t.atr(5).feed(joined),
         lambda: t.atr(5).feed(FRAME[["close"]]),
@@ -778,7 +781,10 @@ def test_series_that_no_bar_carries():
 
 def test_bars_of_another_year():
     """Hourly and monthly bars are judged as if each were a day."""
+    by_frame, by_bars = GOLD.run(PaperWallet(1000.0), FRAME), run()
     for call in (
+        lambda: t.evaluate_report(by_frame),
+        lambda: t.evaluate_report(pickle.loads(pickle.dumps(by_bars))),
         lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), bars()),
         lambda: t.optimize(DOCUMENT, bars(), grid=[{}]),
     ):
@@ -786,6 +792,7 @@ def test_bars_of_another_year():
         assert "a year has about 1252 of these bars, by their times, and is reckoned to have 252" in told
     for snapshots, year in ((bars(), 1252), (bars(), 1500), (UNTIMED, 252)):
         assert warned(lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), snapshots, bars_per_year=year)) == []
+        assert warned(lambda: t.evaluate_report(run(snapshots=snapshots), bars_per_year=year)) == []
 
 
 def test_minutes_of_a_single_day():
@@ -804,7 +811,7 @@ def test_numbers_that_metrics_take_for_others():
         (lambda: t.metrics.sharpe(returns, 0.0, 252), "`dropna()` leaves that out"),
         (lambda: t.metrics.ulcer_index(FRAME.close.shift(-1)), "`dropna()` leaves that out"),
         (lambda: t.metrics.sharpe(returns[1:], 4.0, 252), "a risk-free rate of 4 is 400 % a year"),
-        (lambda: t.evaluate_report(report, risk_free_rate=2.5), "2.5 % is 0.025"),
+        (lambda: t.evaluate_report(report, bars_per_year=1252, risk_free_rate=2.5), "2.5 % is 0.025"),
         (lambda: t.load_spec(DOCUMENT).evaluate(PaperWallet(1000.0), UNTIMED, risk_free_rate=2), "2 % is 0.02"),
         (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], risk_free_rate=2), "2 % is 0.02"),
         (lambda: t.metrics.value_at_risk(returns[1:], 95), "95 % is 0.95"),

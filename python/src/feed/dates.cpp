@@ -4,6 +4,7 @@
 
 #include "python/src/feed/column.h"
 #include "python/src/toolkit/convert.h"
+#include "sources/times.h"
 
 namespace torvex::python {
 namespace {
@@ -46,6 +47,22 @@ bool are_in_order(PyObject* dates) {
            says(result_of(dates, "dropna").get(), rises);
 }
 
+bool are_texts(const Ref& by_place) { return is_text(Ref::owned(PySequence_GetItem(by_place.get(), 0)).get()); }
+
+// The same of texts, which are slow to compare: the days of a thousand tell as well whether the rows lie in any order. Within
+// a day clocks may go back.
+bool are_texts_in_order(const Ref& by_place) {
+    const Py_ssize_t rows = checked(PyObject_Size(by_place.get())), looks = std::min<Py_ssize_t>(rows, 1000);
+    std::string last;
+    for (Py_ssize_t look = 0; look < looks; ++look) {
+        std::string day = date_at(by_place, look * rows / looks).substr(0, 10);
+        if (day.empty()) continue;
+        if (day < last) return false;
+        last = std::move(day);
+    }
+    return true;
+}
+
 // Whether dates that are not in order, or are there twice, are so only on nights when clocks go back.
 bool do_clocks_go_back(PyObject* dates) {
     try {
@@ -71,7 +88,9 @@ RowDates dates_in(const Ref& by_place, PyObject* dates) {
     RowDates found{date_at(by_place, 0), date_at(by_place, -1)};
     if (found.first.empty()) return found;
     const bool have_turned = !found.last.empty() && found.last < found.first;
-    if (have_turned || (!are_in_order(dates) && !do_clocks_go_back(dates))) {
+    const bool rise =
+        are_texts(by_place) ? are_texts_in_order(by_place) : are_in_order(dates) || do_clocks_go_back(dates);
+    if (have_turned || !rise) {
         found.doubts = {
             "the dates of the rows go back in time. Rows are taken as they come, so the oldest has to be first"};
     }
@@ -81,7 +100,7 @@ RowDates dates_in(const Ref& by_place, PyObject* dates) {
 RowDates dates_of_index(PyObject* rows) {
     const Ref index = attribute(rows, "index");
     RowDates dates = dates_in(index, index.get());
-    if (dates.first.empty() || !dates.doubts.empty()) return dates;
+    if (dates.first.empty() || !dates.doubts.empty() || are_texts(index)) return dates;
     if (!says(index.get(), "is_unique") && !do_clocks_go_back(index.get())) {
         dates.doubts = {"the index has a date twice: each of its rows counts"};
     }
@@ -117,6 +136,15 @@ RowDates dates_of(PyObject* rows) {
         if (dates.first.empty()) dates = tried([&] { return dates_of_column(rows, name); });
     }
     return dates;
+}
+
+std::optional<Timestamp> time_of(std::string date) {
+    constexpr std::string_view midnight = "0000-01-01 00:00:00";
+    if (date.size() < midnight.size()) date += midnight.substr(std::min(date.size(), midnight.size()));
+    date.resize(midnight.size());
+    std::ranges::replace(date, 'T', ' ');
+    const Result<std::int64_t> time = parse_date_time(date);
+    return time ? std::optional(Timestamp{*time}) : std::nullopt;
 }
 
 Doubts doubts_about_past(std::string_view chain, const std::string& fed_until, const RowDates& dates) {

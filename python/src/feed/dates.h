@@ -13,6 +13,9 @@ struct RowDates {
 };
 RowDates dates_of(PyObject* rows);
 
+// The time that such a text tells, where it does.
+std::optional<Timestamp> time_of(std::string date);
+
 // Of rows for a chain that has been fed up to some date before, and goes on from there. It is "this indicator".
 Doubts doubts_about_past(std::string_view chain, const std::string& fed_until, const RowDates& dates);
 

@@ -6,6 +6,7 @@
 
 #include "evaluation/outcome_doubts.h"
 #include "evaluation/run_doubts.h"
+#include "evaluation/year_doubts.h"
 #include "python/src/feed/column.h"
 #include "python/src/feed/dates.h"
 #include "runtime/chain.h"
@@ -28,6 +29,7 @@ public:
     Closes closes() const {
         Closes closes = closes_of(close_.values());
         closes.have_volume = have_volume();
+        closes.bars_a_year = bars_a_year(size(), time_of(dates_.first), time_of(dates_.last));
         return closes;
     }
     bool have_volume() const {

@@ -14,6 +14,7 @@ Ref evaluate_report(Arguments& arguments) {
     settings.bars_per_year = arguments.take<double>();
     settings.risk_free_rate = arguments.take<double>();
     settings.seconds_per_bar = arguments.take<std::optional<double>>();
+    warn_each(doubts_about_year(report->equity_curve.size(), report->bars_a_year, settings.bars_per_year));
     warn_each(doubts_about_rate(settings.risk_free_rate));
     Json document;
     {
@@ -52,8 +53,8 @@ Functions evaluation_functions() {
         "Metrics assume a **closed system** — see the note on `torvex.metrics`.\n\n"
         "    found = evaluate_report(report, bars_per_year=365)\n"
         "    found[\"returns\"][\"cagr_pct\"], found[\"risk_adjusted\"][\"sharpe\"], found[\"drawdown\"][\"max_pct\"]\n\n"
-        "A report knows no times. So say how many of its bars make a year: 252 are the days of a stock, 12 are months, and\n"
-        "months that pass for days have a Sharpe ratio 4.6 times too high.\n\n"
+        "Say how many of its bars make a year: 252 are the days of a stock, 12 are months, and months that pass for days\n"
+        "have a Sharpe ratio 4.6 times too high.\n\n"
         "The dict has a section for each line below but `costs`, which a sweep alone knows. `optimize` calls a metric by\n"
         "its section and its name: \"returns.cagr_pct\".\n" +
         listed_metrics())};

@@ -89,15 +89,19 @@ CarryCoverage carry_coverage(PyObject* tuple) {
 
 Ref pickled_details(const RunReport& report) {
     return tuple_of(pickled(report.rejections), pickled(report.attribution), pickled(report.carry_coverage),
-                    pickled(report.open_positions));
+                    pickled(report.open_positions), report.bars_a_year);
 }
 
 void unpickle_details(PyObject* details, RunReport& report) {
-    const auto [rejections, children, coverage, legs] = parts_of<Ref, Ref, Ref, Ref>(details);
+    std::vector<Ref> items = items_of(details);
+    if (items.size() == 4) items.push_back(none());  // an older one knows nothing of the year
+    const auto [rejections, children, coverage, legs, year] =
+        parts_of<Ref, Ref, Ref, Ref, std::optional<double>>(to_python(items).get());
     report.rejections = each(rejections, rejected);
     if (children.get() != Py_None) report.attribution = attribution(children.get());
     if (coverage.get() != Py_None) report.carry_coverage = carry_coverage(coverage.get());
     report.open_positions = each(legs, open_leg);
+    report.bars_a_year = year;
 }
 
 }  // namespace torvex::python

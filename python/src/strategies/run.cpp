@@ -129,6 +129,7 @@ RunReport RunAccount::explaining(const Market& market,
         if (!wallet_.paper()) return report;
         const std::span<const Snapshot> bars = of_frame ? std::span<const Snapshot>() : market.bars();
         const Closes closes = of_frame ? *of_frame : closes_of(bars);
+        report.bars_a_year = closes.bars_a_year;
         warn_each(doubts_about(EndedRun{report, rules, closes, bars, taken_for_equal - taken_before}));
         return report;
     } catch (const PythonError&) {

@@ -693,6 +693,8 @@ TEST_P(LiveWallets, RefuseByHandWhatCanNeverTrade) {
     EXPECT_EQ(resting(), "");
     if (GetParam().is_spot) {
         EXPECT_EQ(answer(wallet.set_position({coin, -1})), text(WalletError::unsupported));
+        EXPECT_EQ(answer(wallet.set_limit(coin, Side::sell, Size::units(1), 105)),
+                  text(WalletError::unsupported));
         EXPECT_TRUE(wallet.errors().back().contains("can't be sold short"));
     }
     EXPECT_TRUE(wallet.set_position({coin, 2}));
@@ -1123,7 +1125,7 @@ TEST(OkxAccounts, TradeAndGuardInPartsWhatIsTooLargeForOneOrder) {
     market.exchange.cash = 1e6;
     LiveWallet wallet = market.open();
     const Symbol coin = market.symbol(0);
-    for (const bool is_run : {true, false}) {
+    for (const bool is_run : {false, true}) {
         if (is_run) wallet.begin_run({});
         wallet.advance(market.bars());
         EXPECT_TRUE(wallet.set_position({coin, 5'000}));
@@ -1133,9 +1135,14 @@ TEST(OkxAccounts, TradeAndGuardInPartsWhatIsTooLargeForOneOrder) {
         for (const Exchange::Order& order : market.exchange.orders) guarded += order.is_open ? order.units : 0;
         EXPECT_NEAR(guarded, 5'000, 1e-9);
         EXPECT_TRUE(told(wallet.poll_fills()).starts_with("buy 5000 "));
+        market.exchange.parts = market.exchange.cut_offs = is_run;  // the market has too few buyers
         EXPECT_TRUE(wallet.close(coin));
-        EXPECT_NEAR(market.exchange.positions[coin], 0, 1e-9);
-        wallet.end_run();
+        for (int bar = 0; bar < 50; ++bar) {
+            market.network.pass(60'000);
+            wallet.advance(market.bars());
+            if (is_run) wallet.close(coin);  // as strategies do until they are out
+        }
+        EXPECT_LT(market.exchange.positions[coin], 0.1);
     }
 }
 
