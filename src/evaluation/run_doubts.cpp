@@ -70,7 +70,7 @@ Doubts little_cash(const BegunRun& run) {
 }
 
 // A day's bar may come when the day has ended, after those of its hours.
-bool spans(const Snapshot::Entry& bar, std::int64_t time) {
+bool lies_within(std::int64_t time, const Snapshot::Entry& bar) {
     if (!bar.stream) return false;
     const Result<Frequency> cadence = Frequency::from_str(bar.stream->str());
     const std::int64_t passed = time - bar.atom.time->milliseconds;
@@ -162,7 +162,7 @@ Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int6
     for (const Snapshot& bar : bars) {
         const auto timed = std::ranges::find_if(
             bar.entries(), [](const Snapshot::Entry& entry) { return entry.atom.time.has_value(); });
-        if (!last_bar || timed == bar.entries().end() || spans(*timed, *last_bar)) continue;
+        if (!last_bar || timed == bar.entries().end() || lies_within(*last_bar, *timed)) continue;
         if (timed->atom.time->milliseconds > *last_bar) return {};
         return {fill(
             "the state has seen the bars up to {}, and is given one of {}: it counts again, and may trade again. "

@@ -99,6 +99,15 @@ SeriesSet SeriesSet::prices_of(const Symbol& symbol) const {
     }
     return own.list_ ? own.of_prices() : PickedSeries::prices_of(symbol);
 }
+SeriesSet SeriesSet::prices_beside(const Symbol& other, const Symbol& symbol) const {
+    SeriesSet beside;
+    for (const auto& [selector, or_sole, of_prices] : list()) {
+        if (selector.symbol != other) continue;
+        if (!selector.stream) return {};
+        beside |= PickedSeries{{symbol, selector.stream}, false, true};
+    }
+    return beside;
+}
 
 bool SeriesSet::passes_over(const Snapshot::Entry& entry) const {
     const auto takes = [&](const PickedSeries& series) {

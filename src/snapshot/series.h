@@ -54,6 +54,8 @@ public:
 
     SeriesSet of_prices() const;                      // for who reads nothing else of them
     SeriesSet prices_of(const Symbol& symbol) const;  // in those series of it that are here, or else in all
+    // In the cadences in which another symbol is here; none where that is in all.
+    SeriesSet prices_beside(const Symbol& other, const Symbol& symbol) const;
 
     SeriesSet& operator|=(const SeriesSet& other);
     Json save() const;  // their names, each once

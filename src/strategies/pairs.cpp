@@ -3,23 +3,6 @@
 #include "base/text.h"
 
 namespace torvex {
-namespace {
-
-// The prices of a leg in the cadences that are read of the other; none where that is read in all.
-SeriesSet prices_beside(const Symbol& other, const SeriesSet& read, const Symbol& leg) {
-    SeriesSet prices;
-    const Json names = read.save();
-    for (const Json& name : *names.list()) {
-        const std::string_view series = *name.text();
-        if (series == other.str()) return {};
-        if (!series.starts_with(other.str() + "@")) continue;
-        const StreamId cadence(std::string(series.substr(other.str().size() + 1)));
-        prices |= PickedSeries{{leg, cadence}, false, true};
-    }
-    return prices;
-}
-
-}  // namespace
 
 Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal rebalance)
     : StrategyOf(std::move(left.book)),
@@ -38,7 +21,7 @@ Pairs::Pairs(Scope left, Scope right, Source spread, TradeRules rules, Signal re
     SeriesSet read;
     each_chain(*this, [&](const auto& chain) { read |= chain->shape().series; });
     for (const auto& [leg, other] : {std::tie(left_, right_), std::tie(right_, left_)}) {
-        const SeriesSet beside = prices_beside(other, read, leg);
+        const SeriesSet beside = read.prices_beside(other, leg);
         series |= beside.is_none() ? own.prices_of(leg) : beside;
     }
     go_by(*this, {left_, right_});

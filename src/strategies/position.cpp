@@ -34,8 +34,8 @@ void Position::update(const Candle& bar) {
 }
 
 void Position::pass(std::span<const Candle> bars) {
-    // To who holds nothing all bars are alike.
-    for (const Candle& bar : entry&& is_read ? bars : bars.first(1)) update(bar);
+    if (!entry || !is_read) bars = bars.first(1);  // to who holds nothing all bars are alike
+    for (const Candle& bar : bars) update(bar);
 }
 
 Chain<Snapshot, double> entry_of(Joint<Position> position) {

@@ -18,9 +18,9 @@ struct FractionalKelly {
 
     MaybeReal push(MaybeReal trade_return) {
         if (!trade_return || !stats.update(*trade_return)) return fraction;
-        // Gains that are equal but for roundings, as a take-profit makes them, tell of no risk to reckon with.
+        // Gains that are equal but for roundings and costs, as a take-profit makes them, tell of no risk to reckon with.
         const double mean = stats.mean(), variance = stats.variance();
-        const bool is_known = variance > kRounding * kRounding || !(mean > -kRounding);
+        const bool is_known = std::sqrt(variance) > std::fmax(kRounding, 0.01 * mean) || !(mean > -kRounding);
         fraction = is_known ? MaybeReal(std::fmax(0.0, mean * kelly_fraction / variance)) : MaybeReal();
         return fraction;
     }

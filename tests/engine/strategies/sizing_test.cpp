@@ -40,13 +40,13 @@ TEST(FractionalKelly, FollowsTheReturnsOfTrades) {
     EXPECT_EQ(size->value(), 0.1);
 }
 
-// A take-profit makes such trades, whose variance is one of roundings.
+// A take-profit makes such trades, whose variance is one of roundings and costs.
 TEST(FractionalKelly, KnowsNoRiskOfEqualGains) {
     for (const auto& [share, expected] : {std::pair{0.1, 0.3}, {0.0, 0.3}, {-0.1, 0.0}}) {
         Joint book(Book(1000));
         const Chain<Snapshot, double> size = *fractional_kelly(book, 3, 0.5, 0.3);
         for (int i = 0; i < 9; ++i) {
-            trade(book, share * book->equity());
+            trade(book, share * std::pow(0.999, i) * book->equity());
             size->update(no_bar);
         }
         EXPECT_EQ(size->value(), expected) << share;
