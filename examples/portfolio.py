@@ -39,10 +39,9 @@ for index, name in enumerate(children.names):
     trades = sum(fill.child == index for fill in children.fills)
     print(f"{name:8} {trades:7} {earned[name].iloc[-1]:+8,.0f} {children.equity[-1][index]:10,.0f}")
 waited = rises("tea").stable_bars()
-print(f"\n9,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days. On the first {waited} nothing was traded, until the start of")
-print("the slowest average no longer showed in it.")
+print(f"\n9,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")
+print(f"On the first {waited} nothing was traded, until the start of the slowest average no longer showed in it.")
 print(f"Their {len(children.fills)} trades took {len(report.fills)} orders on the account.")
-
 
 
 def paint(axes):

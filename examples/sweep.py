@@ -52,7 +52,7 @@ for seed in range(20):
 
 highest = max(map(sharpe, found))
 print(f"\nThe best of these {len(found)} has {highest:.2f}. With the days in random order, where nothing is to be found,")
-print(f"the best of {len(found)} has {pandas.Series(best).mean():.2f} on average, and {max(best):.2f} once in {len(best)} times.")
+print(f"the best has {pandas.Series(best).mean():.2f} on average, and {max(best):.2f} once in {len(best)} times.")
 print("Whoever tries enough values finds one that was lucky, and luck is not there tomorrow.")
 print(f"\nA point whose neighbours are good as well says more: {found.best.values}, with {found.plateau} points side by")
 print("side that are nearly as good. What such a choice earns later is what walk_forward.py looks at.")

@@ -46,7 +46,6 @@ t.load_spec(rule, params=walk[-1].params).run(account, days)
 print(f"The last choice, {walk[-1].params}, holds {account.position('sugar'):.1f} units of sugar today.")
 
 
-
 def paint(axes):
     curves.plot(ax=axes, xlabel="", ylabel="equity in dollars")
     for fold in walk:

@@ -12,6 +12,7 @@ constexpr Timestamp start_of(int year) {
     using namespace std::chrono;
     return {milliseconds(sys_days(std::chrono::year(year) / 1 / 1).time_since_epoch()).count()};
 }
+
 class Inspection {
 public:
     // What is no price, such as a funding rate, has times of its own.
@@ -67,6 +68,10 @@ private:
     std::string falling_, repeated_;
 };
 
+std::string place_of(std::size_t bar, const std::optional<Symbol>& symbol) {
+    return fill("bar {}{}", bar, symbol ? " of " + symbol->str() : "");
+}
+
 }  // namespace
 
 bool is_likely(Timestamp time) { return start_of(1975) <= time && time < start_of(2200); }
@@ -91,8 +96,7 @@ std::optional<Gap> find_gap(std::span<const Snapshot> bars, const SeriesSet* rea
         for (const auto& [symbol, stream, atom] : bars[bar].entries()) {
             const char* price = atom.candle ? gap_in(*atom.candle) : nullptr;
             if (!price || (read && symbol && !read->reads(*symbol))) continue;
-            return Gap{bar,
-                       doubt_about_gap(price, fill("bar {}{}", bar, symbol ? " of " + symbol->str() : ""))};
+            return Gap{bar, doubt_about_gap(price, place_of(bar, symbol))};
         }
     }
     return std::nullopt;
@@ -102,7 +106,7 @@ std::optional<std::string> doubt_about_opens(std::span<const Snapshot> bars) {
     for (std::size_t bar = 0; bar < bars.size(); ++bar) {
         for (const auto& [symbol, stream, atom] : bars[bar].entries()) {
             if (!atom.candle || spans(*atom.candle, atom.candle->open)) continue;
-            return doubt_about_open(*atom.candle, fill("bar {}{}", bar, symbol ? " of " + symbol->str() : ""));
+            return doubt_about_open(*atom.candle, place_of(bar, symbol));
         }
     }
     return std::nullopt;

@@ -109,6 +109,41 @@ void each_leg(const CostConfig& costs, auto look) {
     look("carry", costs.carry);
 }
 
+// Costs for symbols alone, none of which is among those that are traded.
+Doubts unnamed_series(const CostConfig& costs, std::span<const Market::Series> series) {
+    Doubts doubts;
+    each_leg(costs, [&](const char* name, const auto& leg) {
+        const auto is_named = [&](const Market::Series& bars) {
+            return leg.by_symbol.contains(bars.symbol.str());
+        };
+        const bool has_others = leg.default_model || !leg.by_interval.empty() || !leg.scoped.empty();
+        if (!doubts.empty() || has_others || leg.by_symbol.empty() || std::ranges::any_of(series, is_named))
+            return;
+        doubts.push_back(torvex::fill(
+            "the {} is set for `{}`, which the bars never carry, and for nothing else: none is charged", name,
+            leg.by_symbol.begin()->first));
+    });
+    return doubts;
+}
+
+// Whether a trade of ten times the size costs another share of it.
+bool know_amounts(const TradingCosts& costs) {
+    const double small = costs.commission.commission(1.0, 1.0), large = costs.commission.commission(10.0, 10.0);
+    return std::fabs(large - 10.0 * small) > 1e-9 * large ||
+           std::holds_alternative<VolumeParticipationSlippage>(costs.slippage);
+}
+
+// Few ask for the account that a search has unless it is told otherwise.
+Doubts small_amounts(const AccountSettings& account, const Market& market) {
+    if (account.cash != AccountSettings().cash) return {};
+    const SymbolTable<TradingCosts> costs = account.costs_on(market);
+    if (std::ranges::none_of(costs, know_amounts, [](const auto& of) { return of.second; })) return {};
+    return {fill(
+        "the runs begin with {} of cash, and `costs` know amounts: a fixed fee is dear there, and slippage by volume next "
+        "to nothing. `cash=10_000.0` begins with more",
+        account.cash)};
+}
+
 }  // namespace
 
 Doubts odd_costs(const BegunRun& run) {
@@ -135,19 +170,14 @@ Doubts doubts_about_intervals(const CostConfig& costs, std::span<const Market::S
     return doubts;
 }
 
-Doubts doubts_about_names(const CostConfig& costs, std::span<const Market::Series> series) {
-    Doubts doubts;
-    each_leg(costs, [&](const char* name, const auto& leg) {
-        const auto is_named = [&](const Market::Series& bars) {
-            return leg.by_symbol.contains(bars.symbol.str());
-        };
-        const bool has_others = leg.default_model || !leg.by_interval.empty() || !leg.scoped.empty();
-        if (!doubts.empty() || has_others || leg.by_symbol.empty() || std::ranges::any_of(series, is_named))
-            return;
-        doubts.push_back(torvex::fill(
-            "the {} is set for `{}`, which the bars never carry, and for nothing else: none is charged", name,
-            leg.by_symbol.begin()->first));
-    });
+Doubts doubts_about_costs(const AccountSettings& account, std::span<const Market* const> markets) {
+    std::vector<Market::Series> series;
+    for (const Market* market : markets) std::ranges::copy(market->series(), std::back_inserter(series));
+    Doubts doubts = small_amounts(account, *markets.front());
+    std::ranges::move(unnamed_series(account.costs, series), std::back_inserter(doubts));
+    std::ranges::move(
+        doubts_about_intervals(account.costs, series, "Bars tell it as `{(\"GOLD\", \"1h\"): candle}`"),
+        std::back_inserter(doubts));
     return doubts;
 }
 

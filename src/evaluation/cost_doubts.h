@@ -1,8 +1,8 @@
 // What a caller may not have meant by the costs of trading: above all those that are never charged.
 #pragma once
 
+#include "evaluation/account_settings.h"
 #include "evaluation/run_doubts.h"
-#include "spec/costs/cost_config.h"
 
 namespace torvex {
 
@@ -12,7 +12,7 @@ Doubts odd_costs(const BegunRun& run);
 Doubts doubts_about_intervals(const CostConfig& costs, std::span<const Market::Series> series,
                               std::string_view advice);
 
-// Of costs for symbols alone, none of which is among all that are traded by them.
-Doubts doubts_about_names(const CostConfig& costs, std::span<const Market::Series> series);
+// Of the account that each run of a search opens, on one of these markets.
+Doubts doubts_about_costs(const AccountSettings& account, std::span<const Market* const> markets);
 
 }  // namespace torvex

@@ -87,8 +87,8 @@ double days_between(const Snapshot& first, const Snapshot& last) {
     return static_cast<double>(end->time->milliseconds - begin->time->milliseconds) / 86'400'000.0;
 }
 
-// On how many bars at the end a symbol has none, where that is no night, no weekend and no slow cadence: these are known by the
-// gaps since it was listed.
+// On how many bars at the end a symbol has none, where that is no night, no weekend and no slow cadence: these are known by
+// the gaps since it was listed.
 std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
     constexpr std::size_t month = 20;
     const auto quotes = [&](const Snapshot& bar) { return has_price_of(bar, symbol); };
@@ -110,22 +110,24 @@ std::size_t silence_of(const Symbol& symbol, std::span<const Snapshot> bars) {
 Doubts stranded(const EndedRun& run) {
     Positions positions(run.report.open_positions);
     for (const BarFill& fill : run.report.fills) (void)positions.book(fill);
-    std::size_t others = 0, silent = 0;
-    std::string first;
+    std::vector<std::string> symbols;
+    std::size_t silent = 0;
     for (const auto& [symbol, units] : positions.held()) {
         const std::size_t silence = silence_of(symbol, run.bars);
         if (silence == 0) continue;
-        first.empty() ? void(first = symbol.str()) : void(++others);
-        silent = silent == 0 ? silence : std::min(silent, silence);
+        silent = symbols.empty() ? silence : std::min(silent, silence);
+        symbols.push_back(symbol.str());
     }
-    if (silent == 0) return {};
+    if (symbols.empty()) return {};
+    const std::size_t others = symbols.size() - 1;
     const char* advice =
         "money stands still at the last price. Whatever was delisted has to be sold before, as by an exit that reads a "
         "column of the bars. A basket has no exits: there the score reads it, and ranks such a symbol out";
     if (others == 0)
-        return {fill("{} has no bar in the last {}, and is held to the end: its {}", first, silent, advice)};
-    return {fill("{} and {} {} have no bar in the last {}, and are held to the end: their {}", first, others,
-                 others == 1 ? "other" : "others", silent, advice)};
+        return {fill("{} has no bar in the last {}, and is held to the end: its {}", symbols.front(), silent,
+                     advice)};
+    return {fill("{} and {} {} have no bar in the last {}, and are held to the end: their {}", symbols.front(),
+                 others, others == 1 ? "other" : "others", silent, advice)};
 }
 
 // The most symbols that a run has held or wanted at the same time.
@@ -243,7 +245,7 @@ const char* const kNoVolume =
 KnownRules known_rules(const BegunRun& run, const Doubts& told) {
     KnownRules known{.readiness = readiness_of(run.strategy),
                      .were_doubted = !told.empty(),
-                     .has_odd_levels = !odd_levels(run).empty()};
+                     .has_odd_levels = !told.empty() && !odd_levels(run).empty()};
     each_rule(run.strategy, [&](const RuleFacts& rule) {
         const bool is_level = rule.use == RuleFacts::Use::stop || rule.use == RuleFacts::Use::target;
         if (is_level && rule.constant && rule.left) {

@@ -37,22 +37,11 @@ Status check_symbols(std::string_view word, std::set<std::string> trades, const 
 
 std::vector<NamedSeries> named_series(const SeriesSet& series) {
     std::vector<NamedSeries> named;
-    const Json names = series.save();
-    for (const Json& saved : *names.list()) {
-        const std::string_view name = *saved.text();
-        const std::size_t at = name.rfind('@');
-        NamedSeries one;
+    for (Selector& selector : series.selectors()) {
         std::vector<std::string> parts;
-        if (!name.empty() && at != 0) {
-            one.selector.symbol = Symbol(name.substr(0, at));
-            parts.push_back(in_quotes(one.selector.symbol->str()));
-        }
-        if (at != name.npos) {
-            one.selector.stream = StreamId(std::string(name.substr(at + 1)));
-            parts.push_back(fill("stream={}", in_quotes(one.selector.stream->str())));
-        }
-        one.written = fill("`pick({})`", joined(parts, ", "));
-        if (!one.selector.is_empty()) named.push_back(std::move(one));
+        if (selector.symbol) parts.push_back(in_quotes(selector.symbol->str()));
+        if (selector.stream) parts.push_back(fill("stream={}", in_quotes(selector.stream->str())));
+        if (!parts.empty()) named.push_back({std::move(selector), fill("`pick({})`", joined(parts, ", "))});
     }
     return named;
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
-#include <ranges>
+#include <set>
 
 #include "base/text.h"
 #include "evaluation/cost_doubts.h"
@@ -70,24 +70,21 @@ Doubts little_cash(const BegunRun& run) {
 }
 
 // A day's bar may come when the day has ended, after those of its hours.
-bool spans(const Snapshot::Entry& bar, std::int64_t time) {
+bool lies_within(std::int64_t time, const Snapshot::Entry& bar) {
     if (!bar.stream) return false;
     const Result<Frequency> cadence = Frequency::from_str(bar.stream->str());
     const std::int64_t passed = time - bar.atom.time->milliseconds;
     return cadence && 0 < passed && passed < static_cast<std::int64_t>(cadence->seconds() * 1000);
 }
 
-// Whether a rule builds bars of so many others, as the state of its chain tells.
-bool builds_bars(const Json& state, std::uint64_t of) {
-    const auto builds = [of](const Json& part) { return builds_bars(part, of); };
-    if (const Json::List* parts = state.list()) return std::ranges::any_of(*parts, builds);
-    if (!state.object()) return false;
-    return state["every"] == Json(of) || std::ranges::any_of(*state.object() | std::views::values, builds);
-}
-
 // Days that are built of hours are counted, and not read from a clock: where an hour is missing, all later ones are shifted.
 Doubts shifted_days(const BegunRun& run) {
     constexpr std::int64_t day = 24 * 60 * 60 * 1000;
+    std::set<std::int64_t> built_of;
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        if (rule.shape.built_of > 1) built_of.insert(static_cast<std::int64_t>(rule.shape.built_of));
+    });
+    if (built_of.empty()) return {};
     const auto each_step = [&](auto action) {
         std::optional<Timestamp> last;
         for (const Snapshot& bar : run.market.bars()) {
@@ -99,12 +96,12 @@ Doubts shifted_days(const BegunRun& run) {
     };
     std::int64_t step = day;
     each_step([&](Timestamp, std::int64_t passed) { step = std::min(step, passed); });
-    if (step == day || day % step != 0) return {};
+    if (day % step != 0 || !built_of.contains(day / step)) return {};
     std::optional<Timestamp> gap;
     each_step([&](Timestamp last, std::int64_t passed) {
         if (!gap && (passed - step) % day != 0) gap = last;
     });
-    if (!gap || !builds_bars(run.strategy.save_state(), day / step)) return {};
+    if (!gap) return {};
     return {fill(
         "days are built of {} bars, and after {} some are missing: all later ones begin at another hour. A series of days "
         "has none of that: `pick(symbol, freq=\"1d\")`, whose last value `latch` holds",
@@ -162,7 +159,7 @@ Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int6
     for (const Snapshot& bar : bars) {
         const auto timed = std::ranges::find_if(
             bar.entries(), [](const Snapshot::Entry& entry) { return entry.atom.time.has_value(); });
-        if (!last_bar || timed == bar.entries().end() || spans(*timed, *last_bar)) continue;
+        if (!last_bar || timed == bar.entries().end() || lies_within(*last_bar, *timed)) continue;
         if (timed->atom.time->milliseconds > *last_bar) return {};
         return {fill(
             "the state has seen the bars up to {}, and is given one of {}: it counts again, and may trade again. "

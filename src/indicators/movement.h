@@ -13,8 +13,8 @@ namespace torvex {
 // are, too: 1.1174 - 1.1173 is a little less than 1.1173 - 1.1172.
 inline constexpr double kPriceRounding = 1e-12;
 
-// Whether two extremes are equal but for roundings. While a price stands still, those of its averages go on moving.
-inline bool is_flat(double lowest, double highest) {
+// Whether the extremes of a price are equal but for roundings, which those of an average go on having.
+inline bool stands_still(double lowest, double highest) {
     const double largest = std::max(std::fabs(lowest), std::fabs(highest));
     return std::fabs(highest - lowest) <= 1e-9 * std::min(largest, std::numeric_limits<double>::max());
 }

@@ -20,6 +20,7 @@ struct Resample : BarInProgress {
         take(bar);
         return count >= every ? std::optional(finish()) : std::nullopt;
     }
+    std::uint64_t built_of() const { return every; }
     Readiness readiness(Readiness source) const {
         return {saturating_add(source.warm_up_bars, every - 1), source.unstable_bars};
     }

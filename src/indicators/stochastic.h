@@ -19,7 +19,7 @@ struct Stochastic {
     MaybeReal push(double x) {
         const MaybeReal lowest = min.update(x), highest = max.update(x);
         if (!lowest || !highest) return {};
-        return is_flat(*lowest, *highest) ? 0.0 : (x - *lowest) / (*highest - *lowest);
+        return stands_still(*lowest, *highest) ? 0.0 : (x - *lowest) / (*highest - *lowest);
     }
     Readiness readiness(Readiness source) const { return source.then(min.period() - 1); }
     static constexpr auto fields() {

@@ -20,7 +20,7 @@ struct WilliamsR {
     MaybeReal push(const Candle& bar) {
         const MaybeReal high = highest.update(bar.high), low = lowest.update(bar.low);
         if (!high || !low) return {};
-        return is_flat(*low, *high) ? 0.0 : (*high - bar.close) * -100.0 / (*high - *low);
+        return stands_still(*low, *high) ? 0.0 : (*high - bar.close) * -100.0 / (*high - *low);
     }
     Readiness readiness(Readiness source) const { return source.then(highest.period() - 1); }
     static constexpr auto fields() {

@@ -159,14 +159,15 @@ void Portfolio::rebalance(const Wallet& account, bool is_due) {
         const Ledger& ledger = clearing_.ledgers[row];
         const double due = clearing_.dues[row];
         if (keeps_capital(row) || !(due < 0.0)) continue;
-        const Size size = Size::value_fraction(ledger.gross(clearing_.marks) / ledger.equity(clearing_.marks));
+        const double share = ledger.gross(clearing_.marks) / ledger.equity(clearing_.marks);
         double most = std::numeric_limits<double>::infinity();  // times what it owns
         std::vector<Holding> held;
         for (const auto& [symbol, units] : ledger.held()) {
-            most = std::fmin(most, account.ceiling(symbol, size).multiple);
+            most = std::fmin(most, account.ceiling(symbol, Size::value_fraction(share)).multiple);
             if (is_due || forced_.covers(symbol)) held.push_back({symbol, units, clearing_.marks(symbol)});
         }
-        const Remains remains = remains_of(ledger, clearing_.marks, due, most);
+        // Prices may have brought it above that. It is no reason to trade, and so it only pays for what it gives.
+        const Remains remains = remains_of(ledger, clearing_.marks, due, std::fmax(most, share));
         clearing_.least_cash[row] = remains.cash;
         for (const Units& smaller : scale_down_(held, remains.excess)) clearing_.scale_down(row, smaller);
     }

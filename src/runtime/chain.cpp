@@ -27,6 +27,7 @@ Shape Shape::over(std::span<const Shape> sources) {
         whole.reads_volume |= source.reads_volume;
         whole.ignores_tiny |= source.ignores_tiny;
         whole.series |= source.series;
+        whole.built_of = std::max(whole.built_of, source.built_of);
         whole.compares_in_vain |= source.compares_in_vain;
     }
     if (whole.depth > kDeepest)

@@ -49,6 +49,7 @@ struct Shape {
     bool compares_in_vain = false;  // what lies apart on every bar
     bool reads_input = true;        // false for constants, pulses and the calendar, which need no series
     std::uint8_t reads_more = 0;    // than prices: kReadsTime, kReadsColumns or both
+    std::uint64_t built_of = 0;     // the most bars that it counts off to build one
     SeriesSet series{};             // that it reads out of snapshots
     Range range{};
 

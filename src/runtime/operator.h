@@ -24,6 +24,7 @@
 //     reads_more    kReadsColumns, where it reads them                    0
 //     reads_volume  reads that of its bars                                false
 //     ignores_tiny  takes what hardly varies for constant                 false
+//     built_of()    how many bars it counts off to build one              0
 //     spans         what its values lie between                           everything
 //     keeps_value   a bar without input leaves value() as it was          false: it clears value()
 //     fills_gaps    is pushed on bars that lack a source, too             false
@@ -69,6 +70,7 @@ public:
     virtual std::uint8_t reads_more() const { return 0; }
     virtual bool reads_volume() const { return false; }
     virtual bool ignores_tiny() const { return false; }
+    virtual std::uint64_t built_of() const { return 0; }
     virtual Range range() const { return {}; }
     virtual bool fills_gaps() const { return false; }
     virtual bool lags() const { return false; }  // value() stays as it was on some bars
@@ -173,6 +175,10 @@ public:
     }
     bool ignores_tiny() const override {
         return requires { requires Core::ignores_tiny; };
+    }
+    std::uint64_t built_of() const override {
+        if constexpr (requires { core_.built_of(); }) return core_.built_of();
+        return 0;
     }
     Range range() const override {
         if constexpr (requires { Core::spans; }) return Core::spans;

@@ -42,6 +42,7 @@ public:
     std::uint8_t reads_more() const override { return first_->reads_more(); }
     bool reads_volume() const override { return first_->reads_volume() || then_->reads_volume(); }
     bool ignores_tiny() const override { return first_->ignores_tiny() || then_->ignores_tiny(); }
+    std::uint64_t built_of() const override { return std::max(first_->built_of(), then_->built_of()); }
     Range range() const override { return then_->range(); }
 
 private:

@@ -127,13 +127,18 @@ SeriesSet& SeriesSet::operator|=(const SeriesSet& other) {
     return *this;
 }
 
+std::vector<Selector> SeriesSet::selectors() const {
+    std::vector<Selector> selectors;
+    for (const PickedSeries& series : list()) {
+        if (!std::ranges::count(selectors, series.selector)) selectors.push_back(series.selector);
+    }
+    return selectors;
+}
+
 Json SeriesSet::save() const {
     Json::List names;
-    for (const PickedSeries& series : list()) {
-        const Selector& selector = series.selector;
-        const Json name = (selector.symbol ? selector.symbol->str() : "") +
-                          (selector.stream ? "@" + selector.stream->str() : "");
-        if (std::ranges::find(names, name) == names.end()) names.push_back(name);
+    for (const auto& [symbol, stream] : selectors()) {
+        names.push_back((symbol ? symbol->str() : "") + (stream ? "@" + stream->str() : ""));
     }
     return names;
 }

@@ -58,7 +58,8 @@ public:
     SeriesSet prices_beside(const Symbol& other, const Symbol& symbol) const;
 
     SeriesSet& operator|=(const SeriesSet& other);
-    Json save() const;  // their names, each once
+    std::vector<Selector> selectors() const;  // each once
+    Json save() const;                        // their names
 
 private:
     using List = std::vector<PickedSeries>;

@@ -119,7 +119,7 @@ Result<T> read_field(const ArchiveFile& file, std::string_view name, std::string
         fill("{}: `{}` = {}: {}", file.address, name, in_quotes(field), read.error().text()));
 }
 
-Status fold_prices(const ArchiveFile& file, Fold& fold, const std::function<bool()>& should_stop) {
+Status fold_prices(const ArchiveFile& file, BarFold& fold, const std::function<bool()>& should_stop) {
     const Names names(kKlineLayout.begin(), kKlineLayout.begin() + 6);
     return each_record(file, names, should_stop, [&](const Names& fields) -> Status {
         std::array<double, 6> reals;
@@ -134,7 +134,7 @@ Status fold_prices(const ArchiveFile& file, Fold& fold, const std::function<bool
     });
 }
 
-Status fold_values(const ArchiveFile& file, Fold& fold, const std::function<bool()>& should_stop) {
+Status fold_values(const ArchiveFile& file, BarFold& fold, const std::function<bool()>& should_stop) {
     const ArchiveKind& kind = *file.kind;
     Names names = {kind.time};
     for (const ColumnSource& source : kind.columns) names.push_back(source.name);
@@ -156,7 +156,7 @@ Status fold_values(const ArchiveFile& file, Fold& fold, const std::function<bool
 
 std::span<const ArchiveKind> archive_kinds() { return kKinds; }
 
-Status fold_files(std::span<const ArchiveFile> files, Fold& fold, const std::function<bool()>& should_stop) {
+Status fold_files(std::span<const ArchiveFile> files, BarFold& fold, const std::function<bool()>& should_stop) {
     for (const auto fold_file : {fold_prices, fold_values}) {
         for (const ArchiveFile& file : files) {
             if (!file.text || (fold_file == fold_prices && !file.kind->has_prices)) continue;

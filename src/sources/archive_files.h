@@ -28,6 +28,6 @@ struct ArchiveFile {
 };
 
 // Adds what the files hold to the bars, unless it is asked to stop meanwhile.
-Status fold_files(std::span<const ArchiveFile> files, Fold& fold, const std::function<bool()>& should_stop);
+Status fold_files(std::span<const ArchiveFile> files, BarFold& fold, const std::function<bool()>& should_stop);
 
 }  // namespace torvex

@@ -92,12 +92,12 @@ public:
     bool has_next() const { return asked_.since < asked_.until && pages_.has_next(); }
     std::string_view path() const { return feed_.path; }
     http::Request next(std::string address) const;
-    Status take(const Result<http::Response>& answer, Fold& fold);
+    Status take(const Result<http::Response>& answer, BarFold& fold);
 
 private:
     void start_where_served();
-    Result<std::int64_t> take_row(const Json& row, Fold& fold) const;
-    Result<std::int64_t> take_kline(const Json& row, Fold& fold) const;
+    Result<std::int64_t> take_row(const Json& row, BarFold& fold) const;
+    Result<std::int64_t> take_kline(const Json& row, BarFold& fold) const;
     Result<std::int64_t> read_time_of(const Json& row) const;
 
     Feed feed_;
@@ -131,7 +131,7 @@ http::Request FeedReader::next(std::string address) const {
     return request;
 }
 
-Status FeedReader::take(const Result<http::Response>& answer, Fold& fold) {
+Status FeedReader::take(const Result<http::Response>& answer, BarFold& fold) {
     if (may_be_gone_ && answer && answer->status == 400) return pages_.is_over = true, Status();
     const auto page = read_document<Json::List>(answer, fill("{} JSON", feed_.path), refuse_binance_response);
     if (!page) return std::unexpected(page.error());
@@ -145,7 +145,7 @@ Status FeedReader::take(const Result<http::Response>& answer, Fold& fold) {
     return {};
 }
 
-Result<std::int64_t> FeedReader::take_kline(const Json& row, Fold& fold) const {
+Result<std::int64_t> FeedReader::take_kline(const Json& row, BarFold& fold) const {
     const auto kline = read_kline(row, fill("{}: kline", feed_.path));
     if (!kline) return std::unexpected(kline.error());
     if (!feed_.has_prices) return kline->time;
@@ -163,7 +163,7 @@ Result<std::int64_t> FeedReader::read_time_of(const Json& row) const {
 }
 
 // Puts a row into its bar, and returns its time.
-Result<std::int64_t> FeedReader::take_row(const Json& row, Fold& fold) const {
+Result<std::int64_t> FeedReader::take_row(const Json& row, BarFold& fold) const {
     const Result<std::int64_t> time = feed_.time.empty() ? take_kline(row, fold) : read_time_of(row);
     if (!time) return time;
     // No earlier than what is wanted, for the time can be anything.
@@ -198,7 +198,7 @@ Result<Series> BinanceFutures::bars(const Wanted& wanted, http::Transfers& trans
         const FeedReader& reader = readers[which];
         if (reader.has_next()) transfers.start(which, reader.next(address(reader.path())), pause);
     };
-    Fold fold(wanted.interval, asked.since, asked.until, kBinanceColumns, kAccruingColumn);
+    BarFold fold(wanted.interval, asked.since, asked.until, kBinanceColumns, kAccruingColumn);
     for (std::size_t i = 0; i < readers.size(); ++i) ask(i, http::Pause());
     while (const auto ended = transfers.next()) {
         const Status taken = readers[ended->id].take(ended->answer, fold);

@@ -110,7 +110,8 @@ Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transf
     }
 
     const std::size_t columns = is_spot ? kSpotColumns.size() : std::size(kBinanceColumns);
-    Fold fold(wanted.interval, wanted.since, until, std::span(kBinanceColumns).first(columns), kAccruingColumn);
+    BarFold fold(wanted.interval, wanted.since, until, std::span(kBinanceColumns).first(columns),
+                 kAccruingColumn);
     const Status folded = fold_files(files, fold, should_stop);
     if (!folded) return std::unexpected(folded.error());
     return std::move(fold).finish();

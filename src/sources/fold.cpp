@@ -41,17 +41,17 @@ void add_up(std::vector<Part>& samples) {
 
 }  // namespace
 
-Fold::Fold(Frequency interval, std::int64_t since, std::int64_t until,
-           std::span<const std::string_view> columns, std::string_view accruing)
+BarFold::BarFold(Frequency interval, std::int64_t since, std::int64_t until,
+                 std::span<const std::string_view> columns, std::string_view accruing)
     : interval_(interval), since_(since), until_(until) {
     for (const std::string_view name : columns) columns_.push_back({name, name == accruing, {}});
 }
 
-void Fold::add(std::int64_t time, const Candle& candle) {
+void BarFold::add(std::int64_t time, const Candle& candle) {
     if (is_wanted(time)) prices_.push_back({kline_start(time, interval_), candle});
 }
 
-void Fold::add(std::int64_t time, std::size_t column, double value) {
+void BarFold::add(std::int64_t time, std::size_t column, double value) {
     if (!is_wanted(time)) return;
     auto& [name, accrues, samples] = columns_[column];
     const Sample next{kline_start(time, interval_), time, value};
@@ -62,7 +62,7 @@ void Fold::add(std::int64_t time, std::size_t column, double value) {
     }
 }
 
-Series Fold::finish() && {
+Series BarFold::finish() && {
     Series series;
     settle(prices_, &Prices::bar);
     add_bars(series.times, prices_);

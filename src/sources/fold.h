@@ -7,12 +7,12 @@
 
 namespace torvex {
 
-class Fold {
+class BarFold {
 public:
     // Only what lies in [since, until) counts, in milliseconds since 1970. Of several samples a bar keeps the
     // last, and the sum in the column that accrues, if one does. What is sent twice counts once.
-    Fold(Frequency interval, std::int64_t since, std::int64_t until, std::span<const std::string_view> columns,
-         std::string_view accruing = {});
+    BarFold(Frequency interval, std::int64_t since, std::int64_t until,
+            std::span<const std::string_view> columns, std::string_view accruing = {});
 
     void add(std::int64_t time, const Candle& candle);
     void add(std::int64_t time, std::size_t column, double value);

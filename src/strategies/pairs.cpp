@@ -81,6 +81,11 @@ void Pairs::trade(Wallet& account) {
         left_position_->end();
         right_position_->end();
     };
+    const auto close_both = [&] {
+        account.close(left_);
+        account.close(right_);
+        end_positions();
+    };
     // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
     for (const Side spread : kSides) {
         const bool has_leg = left_position_->is_on(spread) || right_position_->is_on(other(spread));
@@ -90,9 +95,7 @@ void Pairs::trade(Wallet& account) {
             account.stay_out(right_, other(spread));
             continue;
         }
-        account.close(left_);
-        account.close(right_);
-        return end_positions();
+        return close_both();
     }
 
     const auto is_held = [&](Side spread) {
@@ -111,9 +114,7 @@ void Pairs::trade(Wallet& account) {
     if (left_position_->is_ending || right_position_->is_ending) return;
     const bool is_half = lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size);
     if (is_half || left_position_->is_left_over || right_position_->is_left_over) {
-        account.close(left_);
-        account.close(right_);
-        return end_positions();
+        return close_both();
     }
     const bool is_due = say(rebalance_);
     for (const Side spread : kSides) {

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <unordered_set>
 
-#include "evaluation/run_doubts.h"
+#include "evaluation/cost_doubts.h"
 #include "strategies/rule_facts.h"
 
 namespace torvex {
@@ -46,24 +46,6 @@ SearchStatus begin_each(const Trials& trials, const std::vector<std::size_t>& po
         pairs.size(), [&](std::size_t i) { return pairs[i]; }, begin, stop);
 }
 
-// Whether a trade of ten times the size costs another share of it.
-bool knows_amounts(const TradingCosts& costs) {
-    const double small = costs.commission.commission(1.0, 1.0), large = costs.commission.commission(10.0, 10.0);
-    return std::fabs(large - 10.0 * small) > 1e-9 * large ||
-           std::holds_alternative<VolumeParticipationSlippage>(costs.slippage);
-}
-
-// Few ask for the account that a search has unless it is told otherwise.
-Doubts costs_of_small_amounts(const Trials& trials) {
-    if (trials.account.cash != AccountSettings().cash) return {};
-    const SymbolTable<TradingCosts> costs = trials.account.costs_on(trials.members.front().market);
-    if (std::ranges::none_of(costs, knows_amounts, [](const auto& of) { return of.second; })) return {};
-    return {fill(
-        "the runs begin with {} of cash, and `costs` know amounts: a fixed fee is dear there, and slippage by volume next "
-        "to nothing. `cash=10_000.0` begins with more",
-        trials.account.cash)};
-}
-
 }  // namespace
 
 SearchResult<Waiting> check_values(const Trials& trials, const std::atomic<bool>& stop) {
@@ -101,7 +83,9 @@ SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>&
     if (!status) return std::unexpected(status.error());
     Doubts most =
         std::ranges::max_element(all, {}, [](const auto& told) { return told.second.size(); })->second;
-    std::ranges::move(costs_of_small_amounts(trials), std::back_inserter(most));
+    std::vector<const Market*> markets;
+    for (const PanelMember& member : trials.members) markets.push_back(&member.market);
+    std::ranges::move(doubts_about_costs(trials.account, markets), std::back_inserter(most));
     return most;
 }
 

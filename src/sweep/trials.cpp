@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "base/text.h"
-#include "indicators/windows/least_variance.h"
+#include "evaluation/run_watch.h"
 #include "spec/document/root.h"
 
 namespace torvex {
@@ -112,20 +112,15 @@ Result<Doubts> Trials::doubts_about(const Pair& pair, const std::atomic<bool>& s
     if (!document) return std::unexpected(document.error());
     Result<PaperWallet> wallet = account.open(market);
     if (!wallet) return std::unexpected(wallet.error());
-    const auto strategy = document->build(market.columns(), wallet->equity());
-    if (!strategy) return std::unexpected(strategy.error());
-    KnownRules rules;
+    RunWatch watch;
     DriveOptions options;
     options.stop = &stop;
-    options.on_start = [&](const Strategy& begun) {
-        const BegunRun run{begun, market, *wallet, &*wallet};
-        rules = known_rules(run, torvex::doubts_about(run));
-    };
+    options.on_start = [&](const Strategy& strategy) { watch.begin({strategy, market, *wallet, &*wallet}); };
+    options.on_end = [&](const Strategy& strategy) { watch.end(strategy); };
     SnapshotSource bars(market.bars());
-    const std::uint64_t taken_before = taken_for_equal;
-    const RunReport report = drive(**strategy, bars, *wallet, options);
-    return torvex::doubts_about(
-        EndedRun{report, rules, closes_of(market.bars()), market.bars(), taken_for_equal - taken_before});
+    const Result<RunReport> report = run_document(*document, market, *wallet, bars, options);
+    if (!report) return std::unexpected(report.error());
+    return watch.judge(*report, closes_of(market.bars()), market.bars());
 }
 
 Result<std::unique_ptr<Strategy>> Trials::begin(const Pair& pair, const Snapshot& opening) const {

@@ -1,7 +1,5 @@
 #include "wallet/opening.h"
 
-#include "wallet/paper/working_orders.h"
-
 namespace torvex {
 
 bool spans(const Candle& bar, double price) {

@@ -88,7 +88,7 @@ NAMES = dict(
     torvex=torvex,
     numpy=numpy,
     pandas=pandas,
-    bars=FRAME,
+    bars=FRAME.set_index(pandas.bdate_range("2024-01-01", periods=len(FRAME))),
     candle=CANDLES[0],
     candles=CANDLES,
     atoms=[Atom(candle) for candle in CANDLES],

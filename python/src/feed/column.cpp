@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "python/src/feed/output.h"
+#include "python/src/feed/tables.h"
 #include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
@@ -23,43 +24,30 @@ bool is_numeric(PyObject* array) {
 
 // The same for any array of numbers: numpy converts at once what is of another type, or lies apart.
 std::optional<Buffer> float_buffer(PyObject* object) {
-    try {
+    return tried([&]() -> std::optional<Buffer> {
         if (auto buffer = plain_buffer(object)) return buffer;
-        if (is_numeric(object)) {
-            const Ref convert = attribute(object, "astype");
-            return plain_buffer(call(convert.get(), to_python("float64"), to_python("C")).get());
-        }
-    } catch (const PythonError&) {
-        discard_exception();
-    }
-    return std::nullopt;
+        if (!is_numeric(object)) return std::nullopt;
+        const Ref convert = attribute(object, "astype");
+        return plain_buffer(call(convert.get(), to_python("float64"), to_python("C")).get());
+    });
 }
 
 // The same for what a method without arguments returns, such as to_numpy. Polars panics in it where numpy isn't installed.
 std::optional<Buffer> float_buffer_of(PyObject* object, const char* method) {
     if (!import_if_there("numpy")) return std::nullopt;
-    Ref converted;
-    try {
-        converted = call(attribute(object, method).get());
-    } catch (const PythonError&) {
-        discard_exception();
-        return std::nullopt;
-    }
-    return float_buffer(converted.get());
+    const Ref converted = tried([&] { return call(attribute(object, method).get()); });
+    return converted ? float_buffer(converted.get()) : std::nullopt;
 }
 
 // The same for a series of pandas in a type that knows missing numbers. Its to_numpy gives Python objects, but
 // it can turn itself into float64, where they are NaN.
 std::optional<Buffer> float_buffer_of_nullable(PyObject* series) {
-    try {
+    return tried([&]() -> std::optional<Buffer> {
         attribute(attribute(series, "dtype").get(), "na_value");  // numpy's types have none
         if (!is_numeric(series)) return std::nullopt;
         const Ref plain = call(attribute(series, "astype").get(), to_python("float64"));
         return float_buffer_of(plain.get(), "to_numpy");
-    } catch (const PythonError&) {
-        discard_exception();
-        return std::nullopt;
-    }
+    });
 }
 
 // A column in which what is missing is NaN. A masked array lends the numbers that its mask hides as well, and a series of

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "python/src/feed/column.h"
+#include "python/src/feed/tables.h"
 #include "python/src/toolkit/convert.h"
 #include "sources/times.h"
 
@@ -65,7 +66,7 @@ bool are_texts_in_order(const Ref& by_place) {
 
 // Whether dates that are not in order, or are there twice, are so only on nights when clocks go back.
 bool do_clocks_go_back(PyObject* dates) {
-    try {
+    return tried([&] {
         const Ref nanoseconds = call(attribute(dates, "astype").get(), to_python("datetime64[ns]"));
         const Column times =
             Column::of(call(attribute(nanoseconds.get(), "astype").get(), to_python("int64")).get(), "");
@@ -77,10 +78,7 @@ bool do_clocks_go_back(PyObject* dates) {
             if (now <= last && !is_hour_again(last, now)) return false;
         }
         return true;
-    } catch (const PythonError&) {
-        discard_exception();
-        return false;
-    }
+    });
 }
 
 // The ends alone tell of rows that begin with the newest, in a list or an array, too.
@@ -116,21 +114,11 @@ RowDates dates_of_column(PyObject* rows, const char* name) {
     return dates_in(is_labelled ? attribute(column.get(), "array") : column, column.get());
 }
 
-// What a look gives, or nothing where it fails: most rows have no dates there.
-RowDates tried(auto look) {
-    try {
-        return look();
-    } catch (const PythonError&) {
-        discard_exception();
-        return {};
-    }
-}
-
 }  // namespace
 
 RowDates dates_of(PyObject* rows) {
     RowDates dates = tried([&] { return dates_of_index(rows); });
-    if (!PyDict_Check(rows) && !PyObject_HasAttrString(rows, "columns")) return dates;
+    if (!is_table(rows)) return dates;
     for (const char* name :
          {"date", "Date", "time", "Time", "datetime", "Datetime", "timestamp", "Timestamp", "open_time"}) {
         if (dates.first.empty()) dates = tried([&] { return dates_of_column(rows, name); });

@@ -4,20 +4,13 @@
 
 #include "python/src/classes/market.h"
 #include "python/src/feed/one_series.h"
+#include "python/src/feed/tables.h"
 #include "wallet/opening.h"
 
 namespace torvex::python {
 namespace {
 
 constexpr const char* kNoClose = "a DataFrame/dict passed to feed() must have a 'close' column";
-
-bool has_columns(PyObject* data) {
-    PyObject* found = PyObject_GetAttrString(data, "columns");
-    if (found) return Ref::owned(found), true;
-    if (!PyErr_ExceptionMatches(PyExc_AttributeError)) throw PythonError();
-    PyErr_Clear();
-    return false;
-}
 
 // For who runs a strategy as `run(bars, wallet)`.
 std::vector<std::string> advice_on(PyObject* data) {
@@ -30,7 +23,7 @@ PyObject* checked_frame(PyObject* data) {
         raise_with_notes(PyExc_ValueError, kNoClose,
                          {"a LazyFrame has no rows yet: `frame.collect()` computes them"});
     }
-    if (has_columns(data) || PyDict_Check(data)) return expect_one_series(data), data;
+    if (is_table(data)) return expect_one_series(data), data;
     raise_with_notes(
         PyExc_TypeError,
         "this indicator consumes candles: pass a DataFrame or dict with OHLCV columns. To compute over a bare "
@@ -40,13 +33,10 @@ PyObject* checked_frame(PyObject* data) {
 
 // Whether the names of columns have several levels in pandas, for symbols and prices.
 bool have_levels(PyObject* frame) {
-    try {
-        return converted<std::int64_t>(attribute(attribute(frame, "columns").get(), "nlevels").get())
-                   .value_or(1) > 1;
-    } catch (const PythonError&) {
-        discard_exception();
-        return false;
-    }
+    return tried([&] {
+        const Ref levels = attribute(attribute(frame, "columns").get(), "nlevels");
+        return converted<std::int64_t>(levels.get()).value_or(1) > 1;
+    });
 }
 
 // For a frame in which a name stands for several columns, or for none.
@@ -103,7 +93,7 @@ bool is_frame_or_row(PyObject* item) {
 }
 
 PyObject* checked_series(PyObject* data) {
-    if (!has_columns(data) && !PyDict_Check(data)) return expect_one_series(data), data;
+    if (!is_table(data)) return expect_one_series(data), data;
     raise(
         PyExc_TypeError,
         "an identity-rooted indicator consumes a 1-D numeric series (list, NumPy array, or pandas/polars Series), "

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "python/src/feed/tables.h"
 #include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
@@ -39,23 +40,13 @@ std::string advice_on_column(PyObject* frame, std::string_view column) {
                         : fill("frame.filter(polars.col(\"{}\") == \"{}\")", column, *name);
 }
 
-// What a look gives, or nothing where it fails, as it does for rows that have no names.
-std::string tried(auto look) {
-    try {
-        return look();
-    } catch (const PythonError&) {
-        discard_exception();
-        return "";
-    }
-}
-
 }  // namespace
 
 void expect_one_series(PyObject* rows) {
     std::string advice = tried([&] { return advice_on_index(rows); });
-    const bool has_columns = PyDict_Check(rows) || PyObject_HasAttrString(rows, "columns");
+    const bool has_names = is_table(rows);
     for (const char* column : {"symbol", "Symbol", "ticker", "Ticker", "asset", "coin", "pair", "instrument"}) {
-        if (has_columns && advice.empty()) advice = tried([&] { return advice_on_column(rows, column); });
+        if (has_names && advice.empty()) advice = tried([&] { return advice_on_column(rows, column); });
     }
     if (advice.empty()) return;
     raise_with_notes(PyExc_ValueError, "the rows are of several symbols, and would be taken for one series",

@@ -1,5 +1,7 @@
 #include "python/src/feed/output.h"
 
+#include "python/src/feed/tables.h"
+
 namespace torvex::python {
 namespace {
 
@@ -12,12 +14,7 @@ Ref call_with(const Ref& function, const Ref& argument, const char* keyword, con
 }  // namespace
 
 Ref import_if_there(const char* module) {
-    try {
-        return import(module);
-    } catch (const PythonError&) {
-        discard_exception();
-        return {};
-    }
+    return tried([&] { return import(module); });
 }
 
 NumpyArray::NumpyArray(const Ref& numpy, const Ref& shape, const char* dtype)

@@ -1,6 +1,6 @@
 #include "python/src/strategies/run.h"
 
-#include "indicators/windows/least_variance.h"
+#include "evaluation/run_watch.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/wallet_methods.h"
 
@@ -110,27 +110,24 @@ RunReport RunAccount::explaining(const Market& market,
                                  const std::function<RunReport(const DriveOptions& options)>& drive,
                                  const Closes* of_frame) const {
     warn_of_rest(market, of_frame);
-    KnownRules rules;
+    RunWatch watch;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
-        const BegunRun run{strategy, market, *wallet_, wallet_.paper(), of_frame};
-        const Doubts doubts = doubts_about(run);
-        rules = known_rules(run, doubts);
+        const Doubts doubts = watch.begin({strategy, market, *wallet_, wallet_.paper(), of_frame});
         const LockHeld lock;
         warn_each(doubts);
         if (wallet_.paper()) return;
         warn_each(doubts_about_holdings(strategy, positions_));
     };
-    options.on_end = [&](const Strategy& strategy) { take_end(strategy, rules); };
+    options.on_end = [&](const Strategy& strategy) { watch.end(strategy); };
     try {
-        const std::uint64_t taken_before = taken_for_equal;
         RunReport report = drive(options);
         // What a real account has traded has to reach the caller, also where he has warnings raised.
         if (!wallet_.paper()) return report;
         const std::span<const Snapshot> bars = of_frame ? std::span<const Snapshot>() : market.bars();
         const Closes closes = of_frame ? *of_frame : closes_of(bars);
         report.bars_a_year = closes.bars_a_year;
-        warn_each(doubts_about(EndedRun{report, rules, closes, bars, taken_for_equal - taken_before}));
+        warn_each(watch.judge(report, closes, bars));
         return report;
     } catch (const PythonError&) {
         if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "evaluation/cost_doubts.h"
 #include "evaluation/year_doubts.h"
 #include "python/src/feed/input.h"
 #include "python/src/spec/documents.h"
@@ -118,7 +117,6 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
     return metrics;
 }
 
-// A point that can't be run is named beside the error.
 // A placeholder that has no value on a panel mostly stands for the key of its member.
 Refusal with_panel_axis(Refusal reason, const Trials& trials) {
     constexpr std::string_view before = "parameter `", behind = "` is not set";
@@ -129,6 +127,7 @@ Refusal with_panel_axis(Refusal reason, const Trials& trials) {
     return std::move(reason).noting(fill("`panel_axis=\"{}\"` gives it the key of each member", name));
 }
 
+// A point that can't be run is named beside the error.
 [[noreturn]] void raise_refused(const char* place, SearchRefusal refusal, const Trials& trials,
                                 const WrittenText& written) {
     std::vector<std::string> values, ranges;
@@ -202,16 +201,7 @@ Ref optimize(Arguments& arguments) {
     SweepInterrupt interrupt;
     // What is refused there the search refuses, too.
     const auto doubts = run_watched(interrupt, [&] { return doubts_about(trials, interrupt.stop()); });
-    if (doubts) {
-        warn_each(*doubts);
-        std::vector<Market::Series> series;
-        for (const PanelMember& member : trials.members) {
-            std::ranges::copy(member.market.series(), std::back_inserter(series));
-        }
-        warn_each(doubts_about_names(trials.account.costs, series));
-        warn_each(doubts_about_intervals(trials.account.costs, series,
-                                         "Bars tell it as `{(\"GOLD\", \"1h\"): candle}`"));
-    }
+    if (doubts) warn_each(*doubts);
     const auto warn_of_choice = [&](std::size_t winner, const auto& choices) {
         warn_each(run_watched(interrupt,
                               [&] { return doubts_about_choice(trials, winner, choices, interrupt.stop()); }));

@@ -1,15 +1,15 @@
 #include "python/src/wallet/wallet_methods.h"
 
-#include <typeinfo>
-
 #include "python/src/toolkit/interrupt.h"
 
 namespace torvex::python::on_account {
 namespace {
 
+bool is_paper(const Wallet& wallet) { return dynamic_cast<const PaperWallet*>(&wallet); }
+
 // Paper answers at once, and would only lose time by it.
 auto on(const Wallet& wallet, auto action) {
-    if (typeid(wallet) == typeid(PaperWallet)) return action();
+    if (is_paper(wallet)) return action();
     auto result = unlocked(action);
     raise_signals();
     return result;
@@ -17,7 +17,7 @@ auto on(const Wallet& wallet, auto action) {
 
 // For what may open a position: a program that was told to end sends no such order any more.
 auto trade_on(const Wallet& wallet, auto action) {
-    if (typeid(wallet) != typeid(PaperWallet)) raise_postponed();
+    if (!is_paper(wallet)) raise_postponed();
     return on(wallet, action);
 }
 
@@ -43,7 +43,7 @@ std::vector<Fill> update(Wallet& wallet, Arguments& arguments) {
 
 // On paper nothing else tells of an order that its bar has refused.
 std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars) {
-    if (typeid(wallet) != typeid(PaperWallet)) return on(wallet, [&] { return wallet.advance(bars); });
+    if (!is_paper(wallet)) return on(wallet, [&] { return wallet.advance(bars); });
     wallet.take_rejections();  // which were raised
     std::vector<Fill> filled = wallet.advance(bars);
     for (const Rejection& refused : wallet.take_rejections()) {

@@ -102,6 +102,7 @@ private:
         shape.reads_more |= op.reads_more();
         shape.reads_volume |= op.reads_volume();
         shape.ignores_tiny |= op.ignores_tiny();
+        shape.built_of = std::max(shape.built_of, op.built_of());
         if (reads_prices(op)) shape.series = shape.series.of_prices();
         shape.lags = op.lags();
         shape.range = op.range();

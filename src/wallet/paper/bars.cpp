@@ -23,27 +23,29 @@ void sort_by_turn(std::vector<Due>& queue) {
     });
 }
 
-void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<OwnersTarget>* targets,
-                        std::vector<Fill>& filled) {
+// The orders of owners that cancelled each other out have none on the account. At the open they may come to something.
+void order_for_owners(Desk& desk, const SymbolTable<OwnersTarget>& targets) {
+    for (const auto& [symbol, owners] : targets) {
+        if (owners.order || owners.units == desk.own(symbol)) continue;
+        desk.account.pending[symbol].emplace<TargetOrder>(owners.units, desk.account.next_id.take());
+    }
+}
+
+// Takes the market orders of the symbols that are fed, each with what it comes to at the open.
+std::vector<Due> take_market_orders(Desk& desk, std::span<const Fed> fed,
+                                    const SymbolTable<OwnersTarget>* targets) {
     Account& account = desk.account;
-    if (account.pending.empty() && (!targets || targets->empty())) return;
     const auto open_of = account.prices(Mark::open);
     // Of the account and of the run that is on: most orders are for a share of it.
     const double equity = account.equity(open_of),
                  own = account.run ? desk.equity_for(account.next_id, open_of) : equity;
     // Each owner has been fitted to what is his already. Only what the user holds beside them can leave them less.
     const bool has_user = account.run && !account.run->others.empty();
-    if (targets) {
-        for (const auto& [symbol, owners] : *targets) {
-            if (owners.order || owners.units == desk.own(symbol)) continue;
-            account.pending[symbol].emplace<TargetOrder>(owners.units, account.next_id.take());
-        }
-    }
     std::vector<Due> queue;
     for (const auto& [symbol, quote] : fed) {
         std::optional<Pending> order = account.pending.take(*symbol);
-        const OwnersTarget* owners = targets ? targets->find(*symbol) : nullptr;
         if (!order) continue;
+        const OwnersTarget* owners = targets ? targets->find(*symbol) : nullptr;
         const OrderId id = order->id();
         const double open = quote->bar.open, held = desk.held(*symbol, id, order->holdings());
         const bool is_of_owners = owners && owners->order.value_or(id) == id;
@@ -56,6 +58,15 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
         due.is_fitted = due.order.keeps_held = has_user;
         due.order.is_carried = !has_user;
     }
+    return queue;
+}
+
+void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<OwnersTarget>* targets,
+                        std::vector<Fill>& filled) {
+    Account& account = desk.account;
+    if (account.pending.empty() && (!targets || targets->empty())) return;
+    if (targets) order_for_owners(desk, *targets);
+    std::vector<Due> queue = take_market_orders(desk, fed, targets);
     sort_by_turn(queue);
     Exposure exposure(account, Mark::open);
     // The first half of an order that turns a position round only ends it, and so makes room before anything grows. An

@@ -58,10 +58,6 @@ struct Pending : std::variant<TargetOrder, SizedOrder> {
 
 // --- resting orders, filled when a bar trades through their level ---
 
-// How close to a level a price has reached it. Coins that cost next to nothing need a share of the level:
-// beside their prices any fixed distance is a fortune.
-inline double touch(double level) { return 1e-8 * std::min(1.0, std::fabs(level)); }
-
 enum class Reached { falling, rising };
 
 // What an order that rests at a level pays on a bar that reaches it: the level, or the open where the bar

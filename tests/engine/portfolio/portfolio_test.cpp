@@ -261,6 +261,18 @@ TEST(Portfolio, BringsBorrowedCapitalToTheWeights) {
     EXPECT_EQ(told_of("1"), held + "; 3: a buys 3.333333 BTC at 120; 6: a sells 3.333333 BTC at 120");
 }
 
+// Prices have brought both above their limits, and one has lost 2 more than the other.
+TEST(Portfolio, SellsNoMoreThanWhatAChildGives) {
+    const Portfolio portfolio =
+        portfolio_of({{.name = "a", .enter_short = "10"}, {.name = "b", .enter_long = "10", .symbol = eth}},
+                     {.rebalance = signal("0001")});
+    const std::vector<Snapshot> bars{quotes({{btc, 100}, {eth, 50}}), quotes({{btc, 100}, {eth, 50}}),
+                                     quotes({{btc, 110}, {eth, 44.9}}), quotes({{btc, 110}, {eth, 44.9}}),
+                                     quotes({{btc, 110}, {eth, 44.9}})};
+    EXPECT_EQ(children_of(portfolio, bars, 2000),
+              "1: a sells 10 BTC at 100; 1: b buys 20 ETH at 50; 4: a buys 0.011111 BTC at 110");
+}
+
 // Though the shares leave a rounding of what it is due.
 TEST(Portfolio, LetsAChildInvestWhatARebalanceGivesIt) {
     const Portfolio portfolio = portfolio_of(

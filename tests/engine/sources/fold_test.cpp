@@ -9,12 +9,12 @@ namespace {
 constexpr std::int64_t kHour = 3'600'000;
 constexpr std::string_view kNames[] = {"level", "sum"};
 
-Fold hourly(std::int64_t since, std::int64_t until) {
-    return Fold({Frequency::Unit::hour, 1}, since, until, kNames, "sum");
+BarFold hourly(std::int64_t since, std::int64_t until) {
+    return BarFold({Frequency::Unit::hour, 1}, since, until, kNames, "sum");
 }
 
 TEST(AFold, KeepsTheLatestLevelAndTheWholeSum) {
-    Fold fold = hourly(0, 10 * kHour);
+    BarFold fold = hourly(0, 10 * kHour);
     fold.add(kHour + 50, 0, 2.0);
     fold.add(kHour + 10, 0, 1.0);
     fold.add(kHour + 50, 0, 3.0);
@@ -30,7 +30,7 @@ TEST(AFold, KeepsTheLatestLevelAndTheWholeSum) {
 }
 
 TEST(AFold, TakesBarsInAnyOrderWithinItsWindow) {
-    Fold fold = hourly(kHour / 2, 4 * kHour);
+    BarFold fold = hourly(kHour / 2, 4 * kHour);
     const Candle first{1, 1, 1, 1, 1}, second{2, 2, 2, 2, 2};
     for (const std::int64_t time : {3 * kHour, kHour / 2, kHour / 2 - 1, 4 * kHour}) fold.add(time, first);
     fold.add(3 * kHour + 1, second);
