@@ -349,10 +349,11 @@ Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
     leg.parts = parts_of(row);
     if (state == "effective" && leg.parts.empty()) leg.stage = Stage::working;
     for (const std::string& id : leg.parts) {
-        const Answer<OrderState> traded = state_of_order(order.symbol, "ordId", id, id);
-        if (!traded) return std::unexpected(traded.error());
-        // One that was cancelled unfilled is forgotten after two hours, and a new one can be missing for a moment.
+        // One that was cancelled unfilled is forgotten after two hours, and a new one can be missing for a moment. What that
+        // has filled by then is not all.
         const bool is_new = now() - time_of(row["triggerTime"]) < kMoment;
+        const Answer<OrderState> traded = state_of_order(order.symbol, "ordId", id, is_new ? "" : id);
+        if (!traded) return std::unexpected(traded.error());
         if (traded->stage == Stage::working || (traded->stage == Stage::absent && is_new))
             leg.stage = Stage::working;
         leg.traded = leg.traded + traded->traded;

@@ -1146,6 +1146,31 @@ TEST(OkxAccounts, TradeAndGuardInPartsWhatIsTooLargeForOneOrder) {
     }
 }
 
+// The venue may not find the order that a stop has placed in the moment in which it trades, and tell of a part by then.
+TEST(OkxAccounts, SellNoMoreThanAStopWasFor) {
+    Marketplace market(venues()[0]);
+    market.exchange.parts = 0;
+    const Symbol coin = market.symbol(0);
+    market.exchange.trade_as_user(coin, 3);
+    LiveWallet wallet = market.open();
+    wallet.begin_run({});
+    wallet.advance(market.bars());
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet.poll_fills();
+    market.network.pass(60'000);
+
+    market.exchange.prices[coin] = 85;
+    market.exchange.parts = 1;
+    market.exchange.trade_on();
+    for (int look = 0; look < 3; ++look) {
+        wallet.poll_fills();
+        market.exchange.settle();
+        market.network.pass(60'000);
+    }
+    EXPECT_NEAR(market.exchange.positions[coin], 3, 1e-9);
+}
+
 // A killed process would buy twice else, and nobody would sell the first half.
 TEST(KrakenAccounts, FindTheOrdersOfAPairHoweverItIsWritten) {
     Marketplace market(venues()[1]);
