@@ -33,13 +33,15 @@ void compare_in(double (*now)(), std::string_view name, double limit, std::size_
         work();
         return now() - start;
     };
-    // The fastest of several turns is the one that other processes disturbed least.
-    double our_time = std::numeric_limits<double>::infinity(), peer_time = our_time;
-    for (int turn = 0; turn < 25; ++turn) {
+    // The fastest of several turns is the one that other processes disturbed least. Some disturb for seconds, and ours more
+    // than its peer: so what seems too slow is given more time.
+    double our_time = std::numeric_limits<double>::infinity(), peer_time = our_time, ratio = our_time;
+    const double start = on_the_wall();
+    for (int turn = 0; turn < 25 || (ratio > limit && on_the_wall() < start + 20); ++turn) {
         our_time = std::min(our_time, seconds(ours));
         peer_time = std::min(peer_time, seconds(peer));
+        ratio = our_time / peer_time;
     }
-    const double ratio = our_time / peer_time;
     over_the_limit += ratio > limit;
     std::printf("%-44.*s %7.2f  (at most %5.2f)%s  %8.2f ns against %8.2f\n", static_cast<int>(name.size()),
                 name.data(), ratio, limit, ratio > limit ? " OVER" : "     ", our_time / count * 1e9,

@@ -48,8 +48,8 @@ struct Vwap {
 
     friend void save_fields(const Vwap& vwap, Json::Object& state) {
         save_fields<Vwap>(vwap, state);
-        vwap.largest_pv.save(state, "largest_pv");
-        vwap.largest_volume.save(state, "largest_volume");
+        vwap.largest_pv.save(state, "largest_pv", vwap.sum_pv);
+        vwap.largest_volume.save(state, "largest_volume", vwap.sum_volume);
     }
     friend Status load_fields(const Json& saved, Vwap& vwap) {
         if (Status status = load_fields<Vwap>(saved, vwap); !status) return status;

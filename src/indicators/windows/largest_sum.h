@@ -16,21 +16,18 @@ namespace torvex {
 // to tell it, and integers cost each bar less than reals.
 class LargestSum {
 public:
-    void follow(double sum) {
-        now_ = size_of(sum);
-        largest_ = std::max(largest_, now_);
-    }
+    void follow(double sum) { largest_ = std::max(largest_, size_of(sum)); }
     // Whether the sum, as it is now, has to be added up anew. One that isn't finite overflows here, and always has to.
     bool dwarfs(double sum) {
         follow(sum);
-        return now_ + k64Times < largest_;
+        return size_of(sum) + k64Times < largest_;
     }
     // Of a sum that was added up anew.
-    void restart(double sum) { largest_ = now_ = size_of(sum); }
+    void restart(double sum) { largest_ = size_of(sum); }
 
     // A saved state has it under a key where it is more than the sum itself.
-    void save(Json::Object& state, const char* key) const {
-        if (largest_ > now_) state.emplace(key, std::bit_cast<double>(largest_ >> 1));
+    void save(Json::Object& state, const char* key, double sum) const {
+        if (largest_ > size_of(sum)) state.emplace(key, std::bit_cast<double>(largest_ >> 1));
     }
     void load(const Json& state, const char* key, double sum) {
         const double* const largest = state[key].real();
@@ -42,7 +39,7 @@ private:
     static constexpr std::uint64_t kExponent = std::uint64_t{0x7FF} << 53, k64Times = std::uint64_t{6} << 53;
     static std::uint64_t size_of(double sum) { return std::bit_cast<std::uint64_t>(sum) << 1 & kExponent; }
 
-    std::uint64_t largest_ = 0, now_ = 0;
+    std::uint64_t largest_ = 0;
 };
 
 // Whether it helps to add up anew now that a value has left. A sum that isn't finite stays so while the value is held that

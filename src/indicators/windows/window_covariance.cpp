@@ -75,8 +75,8 @@ Json WindowCovariance::save() const {
     save_fields(
         WindowCovarianceRepr{{period(), window_.values()}, sum_x_, sum_y_, saved_head(window_.first_slot())},
         state);
-    largest_x_.save(state, "largest_x");
-    largest_y_.save(state, "largest_y");
+    largest_x_.save(state, "largest_x", sum_x_);
+    largest_y_.save(state, "largest_y", sum_y_);
     return state;
 }
 

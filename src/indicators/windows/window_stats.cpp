@@ -40,7 +40,7 @@ double WindowStats::downside_dev(double threshold) const {
 Json WindowStats::save() const {
     Json::Object state;
     save_fields(WindowStatsRepr{{period(), window_.values()}, sum_, saved_head(window_.first_slot())}, state);
-    largest_.save(state, "largest");
+    largest_.save(state, "largest", sum_);
     return state;
 }
 

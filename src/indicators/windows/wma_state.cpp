@@ -33,7 +33,7 @@ WmaState::WmaState(std::size_t period)
 Json WmaState::save() const {
     Json::Object state;
     save_fields(WmaStateRepr{{period(), window_.values()}, sum_, weighted_}, state);
-    largest_.save(state, "largest");
+    largest_.save(state, "largest", sum_);
     return state;
 }
 
