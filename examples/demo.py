@@ -52,8 +52,9 @@ for name, found in judged.items():
 sharpe, fall = judged["the rule"]["montecarlo"]["metrics"]
 print(f"\nWith its days drawn anew, the rule's Sharpe ratio lies between {sharpe['ci_lower']:.2f} and", end=" ")
 print(f"{sharpe['ci_upper']:.2f} in 95 of 100 cases.")
-print(f"On markets whose days are drawn anew it does as well in {100 * sharpe['p_value_rerun']:.0f} of 100 cases:", end=" ")
-print("that may well be luck." if sharpe["p_value_rerun"] > 0.05 else "that is hardly luck.")
+lucky = sharpe["p_value_rerun"]  # the share of markets without a trend on which the rule does as well
+print(f"On markets whose days are drawn anew it does as well in {100 * lucky:.0f} of 100 cases:", end=" ")
+print("that may well be luck." if lucky > 0.05 else "that is hardly luck.")
 
 print("\nEvery 20 days")
 scale = 60 / curves.to_numpy().max()

@@ -66,8 +66,8 @@ for bar in frame.itertuples():
         atom = t.Atom(t.Candle(bar.open, bar.high, bar.low, bar.close, bar.volume), time=opened)
         days.append({SYMBOL: atom})
 
-# Nobody can trade at the prices of days that are gone: the strategy only takes them in. This also reads the account, and
-# leaves a state by which the next run finds what this one orders, should it be killed.
+# Nobody can trade at the prices of days that are gone: the strategy only takes them in. This also reads the account,
+# and leaves a state by which the next run finds what this one orders, should it be killed.
 state = document.warm_up(wallet, days[:-1], resume=state)
 keep(state)
 if days:

@@ -51,11 +51,11 @@ for seed in range(20):
     best.append(max(map(sharpe, swept(shuffled.mul(before, axis=0).assign(volume=1.0)))))
 
 highest = max(map(sharpe, found))
-print(f"\nThe best of these {len(found)} has {highest:.2f}. With the days in random order, where nothing is to be found,")
+print(f"\nThe best of these {len(found)} has {highest:.2f}. With the days in random order, and nothing to be found,")
 print(f"the best has {pandas.Series(best).mean():.2f} on average, and {max(best):.2f} once in {len(best)} times.")
 print("Whoever tries enough values finds one that was lucky, and luck is not there tomorrow.")
-print(f"\nA point whose neighbours are good as well says more: {found.best.values}, with {found.plateau} points side by")
-print("side that are nearly as good. What such a choice earns later is what walk_forward.py looks at.")
+print(f"\nA point whose neighbours are good as well says more: {found.best.values}, with {found.plateau} points side")
+print("by side that are nearly as good. What such a choice earns later is what walk_forward.py looks at.")
 
 # What the rule leaves open is set as it was in that row.
 account = t.PaperWallet(10_000.0)

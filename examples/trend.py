@@ -28,8 +28,8 @@ for fill in report.fills:
 
 held = t.buy_and_hold("GOLD").run(t.PaperWallet(10_000.0), bars)
 print(f"\nThe rule ends with {equity[-1]:,.0f}, of which {wallet.position('GOLD'):.2f} units are in gold.")
-print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}. The rule only watched until")
-print(f"{bars.index[begin]}: an average depends on the day that it began with, and is traded once that is over.")
+print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}. The rule only watched")
+print(f"until {bars.index[begin]}: an average depends on the day that it began with, and is traded once that is over.")
 
 curves = pandas.DataFrame(
     {"the rule": report.equity_array, "buy and wait": held.equity_array}, index=pandas.to_datetime(bars.index)

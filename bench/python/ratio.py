@@ -23,8 +23,8 @@ def compare(name, limit, count, ours, peer):
         work()
         return (time.process_time_ns() - start) / count
 
-    # Time on processors, and the fastest of several turns: other processes may use the machine meanwhile. Some disturb for
-    # seconds, so what seems too slow is given more time.
+    # Time on processors, and the fastest of several turns: other processes may use the machine meanwhile. Some disturb
+    # for seconds, so what seems too slow is given more time.
     best, turn, start = (math.inf, math.inf), 0, time.monotonic()
     while turn < 25 or (best[0] > limit * best[1] and time.monotonic() < start + 20):
         best = min(best[0], nanoseconds(ours)), min(best[1], nanoseconds(peer))

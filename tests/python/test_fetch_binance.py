@@ -114,7 +114,7 @@ def test_statistics_are_asked_for_in_spans_that_fit_a_page():
     def answer(request):
         if request.path != "/futures/data/takerlongshortRatio":
             return []
-        first, last = int(request.query["startTime"]), int(request.query["endTime"])
+        first = int(request.query["startTime"])
         spans.append((first - today()) // HOUR)
         return futures(request)[-500:] if len(spans) != 2 else []
 

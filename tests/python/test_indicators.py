@@ -9,7 +9,7 @@ import pandas
 import pytest
 import torvex
 from helpers import raises
-from samples import CANDLES, FRAME, SCHEMA
+from samples import FRAME, SCHEMA
 from torvex import Atom, Candle, Frequency, OverlayInfo, Selector, Snapshot
 from torvex import close, ema, high, identity, low, pick, sma, value, volume
 

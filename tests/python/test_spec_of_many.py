@@ -7,7 +7,7 @@ import torvex as t
 from helpers import outcome, raises
 from samples import CANDLES, FRAME
 from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, SpecError, Strategy
-from torvex import check_spec, close, every, load_spec, pick
+from torvex import check_spec, every, load_spec, pick
 
 NAMES = ["A", "B", "C", "max"]  # one of them is a tag, too
 
