@@ -18,13 +18,13 @@ root: GOLD
 long:
   enter: !crosses_above {lhs: close, rhs: !sma {period: 40}}
   exit: !crosses_below {lhs: close, rhs: !sma {period: 40}}
-  stop_loss: !mul {lhs: peak, rhs: 0.92}
+  stop_loss: !mul {lhs: peak, rhs: 0.94}
 """
-print(f"Hold gold while it stands above its average of 40 days, and sell where it falls 8 % from its peak:\n{RULE}")
+print(f"Hold gold while it stands above its average of 40 days, and sell where it falls 6 % from its peak:\n{RULE}")
 
 
 def account():
-    """10,000 to trade with. Each trade costs 0.1 %."""
+    """10,000 to trade with. Each order costs 0.1 %."""
     wallet = t.PaperWallet(10_000.0)
     wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
     return wallet
@@ -44,10 +44,10 @@ judged = {
     "the rule": rule.evaluate(account(), days, montecarlo=luck),
     "buy and wait": waiting.evaluate(account(), days),
 }
-print("              10,000 became   deepest fall   Sharpe ratio   trades")
+print("              10,000 became   deepest fall   Sharpe ratio   orders")
 for name, found in judged.items():
     fall, sharpe = found["drawdown"]["max_pct"], found["risk_adjusted"]["sharpe"]
-    print(f"{name:12} {curves[name].iloc[-1]:14,.0f} {fall:12.1f} % {sharpe:14.2f} {found['trades']['total']:8}")
+    print(f"{name:12} {curves[name].iloc[-1]:14,.0f} {fall:12.1f} % {sharpe:14.2f} {found['trades']['total_fills']:8}")
 
 sharpe, fall = judged["the rule"]["montecarlo"]["metrics"]
 print(f"\nWith its days drawn anew, the rule's Sharpe ratio lies between {sharpe['ci_lower']:.2f} and", end=" ")
@@ -76,4 +76,4 @@ def paint(axes):
     axes.legend()
 
 
-draw("demo", "From 10,000: gold above its average of 40 days, sold 8 % below its peak", paint)
+draw("demo", "From 10,000: gold above its average of 40 days, sold 6 % below its peak", paint)

@@ -22,7 +22,7 @@ study = pandas.DataFrame(
         "close": bars["close"],
         "trend %": (100 * (fast / slow - 1)).feed(bars),
         "RSI": strength.feed(bars),
-        "day's range %": (100 * t.atr(14) / t.close()).feed(bars),
+        "ATR %": (100 * t.atr(14) / t.close()).feed(bars),
         "place in band": ((t.close() - band.lower()) / (band.upper() - band.lower())).feed(bars),
     }
 )

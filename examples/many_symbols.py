@@ -32,8 +32,8 @@ trends = (
 wallet = PaperWallet(10_000.0)
 report = trends.run(wallet, days)
 
-trades = collections.Counter(fill.order.symbol for fill in report.fills)
-print("good    trades   held now")
+orders = collections.Counter(fill.order.symbol for fill in report.fills)
+print("good    orders   held now")
 for good, units in wallet.positions().items():
-    print(f"{good:6} {trades[good]:7} {units:10.2f}")
+    print(f"{good:6} {orders[good]:7} {units:10.2f}")
 print(f"\n10,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")

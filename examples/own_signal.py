@@ -39,5 +39,5 @@ print(f"10,000 became {report.equity_curve[-1]:,.0f}, and pandas comes to {curve
 wallet = t.PaperWallet(10_000.0)
 wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
 found = rule.evaluate(wallet, days)
-print(f"Where each trade costs 0.1 %, they became {wallet.equity:,.0f}: {found['trades']['total']} trades,", end=" ")
+print(f"Where each order costs 0.1 %, they became {wallet.equity:,.0f}: {found['trades']['total']} trades,", end=" ")
 print(f"a Sharpe ratio of {found['risk_adjusted']['sharpe']:.2f}, and a fall of {found['drawdown']['max_pct']:.1f} %.")

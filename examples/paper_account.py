@@ -33,7 +33,7 @@ for day, bar in enumerate(bars()):
     is_held = wallet.position("GOLD") > 0
     if bar.close > mean * 1.01 and not is_held:
         wallet.set("GOLD", "buy", Size.value_frac(0.95))
-        wallet.set_stop("GOLD", bar.close * 0.93)
+        wallet.set_stop("GOLD", bar.close * 0.97)
     elif bar.close < mean and is_held:
         wallet.close("GOLD")
 

@@ -34,14 +34,14 @@ report = portfolio.run(PaperWallet(9_000.0), days)
 children = report.attribution
 worth = numpy.subtract(children.equity, children.moved)
 earned = pandas.DataFrame(worth - worth[0], pandas.to_datetime(closes.index), children.names)
-print("strategy  trades   earned    has now")
+print("strategy  orders   earned    has now")
 for index, name in enumerate(children.names):
-    trades = sum(fill.child == index for fill in children.fills)
-    print(f"{name:8} {trades:7} {earned[name].iloc[-1]:+8,.0f} {children.equity[-1][index]:10,.0f}")
+    orders = sum(fill.child == index for fill in children.fills)
+    print(f"{name:8} {orders:7} {earned[name].iloc[-1]:+8,.0f} {children.equity[-1][index]:10,.0f}")
 waited = rises("tea").stable_bars()
 print(f"\n9,000 became {report.equity_curve[-1]:,.0f} in {len(days)} days.")
-print(f"On the first {waited} nothing was traded, until the start of the slowest average no longer showed in it.")
-print(f"Their {len(children.fills)} trades took {len(report.fills)} orders on the account.")
+print(f"On the first {waited} days nothing was traded: the slowest average still depended on the day it began with.")
+print(f"The {len(children.fills)} orders of the strategies took {len(report.fills)} on the account.")
 
 
 def paint(axes):

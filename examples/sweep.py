@@ -44,15 +44,17 @@ print(surface.round(1).to_string())
 
 # The same days in an order that means nothing: no rule can know what comes next.
 steps = bars[["open", "high", "low", "close"]].div(bars["close"].shift(), axis=0).dropna()
-best = []
+chance = []
 for seed in range(20):
     shuffled = steps.sample(frac=1, random_state=seed)
     before = shuffled["close"].cumprod().shift(fill_value=1.0)
-    best.append(max(map(sharpe, swept(shuffled.mul(before, axis=0).assign(volume=1.0)))))
+    chance.append([sharpe(row) for row in swept(shuffled.mul(before, axis=0).assign(volume=1.0))])
+chance = pandas.DataFrame(chance)
+usual, lucky = chance.stack().mean(), chance.max(axis=1).mean()
 
 highest = max(map(sharpe, found))
-print(f"\nThe best of these {len(found)} has {highest:.2f}. With the days in random order, and nothing to be found,")
-print(f"the best has {pandas.Series(best).mean():.2f} on average, and {max(best):.2f} once in {len(best)} times.")
+print(f"\nThe best of these {len(found)} has {highest:.2f}. In a random order of the days averages foretell nothing:")
+print(f"a pair then has {usual:.2f} on average, since gold rises in any order, but the best of them {lucky:.2f}.")
 print("Whoever tries enough values finds one that was lucky, and luck is not there tomorrow.")
 print(f"\nA point whose neighbours are good as well says more: {found.best.values}, with {found.plateau} points side")
 print("by side that are nearly as good. What such a choice earns later is what walk_forward.py looks at.")

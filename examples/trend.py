@@ -15,10 +15,17 @@ fast, slow = t.ema(t.close(), 5), t.ema(t.close(), 20)
 calm = (1.5 / (100 * t.atr(14) / t.close())).min(1)  # the whole account, or less on days that swing by more than 1.5 %
 trend = t.Strategy("GOLD").long_on(fast > slow, fast < slow).position_sizing(calm)
 
-wallet = t.PaperWallet(10_000.0)
-wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
+
+def account():
+    """10,000 to trade with. Each order costs 0.1 %."""
+    wallet = t.PaperWallet(10_000.0)
+    wallet.set_costs_for("GOLD", {"commission": {"percentage": {"rate": 0.001}}})
+    return wallet
+
+
+wallet = account()
 report = trend.run(wallet, bars)
-begin = calm.stable_bars()  # an average depends on the day that it began with, and is traded once that is over
+begin = calm.stable_bars()
 
 print("date        order    units    price     equity")
 equity = report.equity_curve  # a new list on every read
@@ -26,10 +33,10 @@ for fill in report.fills:
     order = fill.order
     print(f"{bars.index[fill.bar]}  {order.side:5} {order.units:8.2f} {order.price:8.2f} {equity[fill.bar]:10,.0f}")
 
-held = t.buy_and_hold("GOLD").run(t.PaperWallet(10_000.0), bars)
-print(f"\nThe rule ends with {equity[-1]:,.0f}, of which {wallet.position('GOLD'):.2f} units are in gold.")
-print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}. The rule only watched")
-print(f"until {bars.index[begin]}: an average depends on the day that it began with, and is traded once that is over.")
+held = t.buy_and_hold("GOLD").run(account(), bars)
+print(f"\nThe rule ends with {equity[-1]:,.0f}, and holds {wallet.position('GOLD'):.2f} units of gold.")
+print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}.")
+print(f"The rule only watched until {bars.index[begin]}: its averages still depended on the day that they began with.")
 
 curves = pandas.DataFrame(
     {"the rule": report.equity_array, "buy and wait": held.equity_array}, index=pandas.to_datetime(bars.index)
