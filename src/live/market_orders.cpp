@@ -71,11 +71,6 @@ Submission LiveWallet::ask(const Symbol& symbol, Side side, Size size) {
     if (!std::isfinite(size.number))
         return refuse(wish.id, symbol, OrderKind::market, WalletError::non_finite_quantity);
     if (wishes_.is_refused()) return refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
-    // Whoever is in and wants to stay asks for nothing. This is a new size for what should be gone already.
-    const Wish* before = state().wishes.find(symbol);
-    const bool is_leaving = before && before->held && before->size == Size::units(0.0);
-    if (gathering && is_leaving && !wish.is_fitted && toward(side, size.number * flow_->own(symbol)) > 0.0)
-        return before->id;
     state().wishes.erase(symbol);
     if (wishes_.is_settled_next(symbol)) return wish.id;
     if (gathering && !wish.is_fitted && size.number != 0.0 && is_flat(flow_->own(symbol))) {

@@ -149,21 +149,6 @@ bool awaits_size(const Clearing& clearing, const SymbolTable<Flow>& flows) {
     });
 }
 
-// A real account can be out of reach for longer than a bar. A child that waits to be out by then asks for a new size at most:
-// if it wanted to stay, it would ask for nothing.
-void keep_exits(Clearing& clearing) {
-    for (const auto& [symbol, flow] : clearing.waiting) {
-        if (!flow.stands) continue;
-        for (const Flow::Move& move : flow.moves) {
-            const double held = clearing.ledgers[move.row].position(symbol);
-            if (is_flat(held) || !is_flat(held + move.delta, held)) continue;
-            clearing.requests[move.row].erase_if(symbol, [&](const Request& request) {
-                return toward(request.side, request.size.number * held) > 0.0;
-            });
-        }
-    }
-}
-
 }  // namespace
 
 Clearing::Clearing(std::vector<double> cash)
@@ -194,7 +179,6 @@ std::vector<FillShare> Clearing::submit_orders(Wallet& account) {
     has_begun = true;
     const Outbox* outbox = account.outbox();
     for (auto& [symbol, flow] : waiting) flow.stands |= outbox && flow.order && outbox->is_waiting(*flow.order);
-    if (outbox) keep_exits(*this);
     const auto asks_nothing = [](const SymbolTable<Request>& asked) { return asked.empty(); };
     if (unclaimed.positions.empty() && std::ranges::all_of(requests, asks_nothing))
         return {};  // as on most bars

@@ -89,7 +89,7 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
         position.is_opening.reset();
         account.close(*symbol);
         account.cancel_protective(*symbol);
-        return position.end();
+        return position.leave();
     }
     if (position.is_on(*side)) return position.is_left_over.reset();
     const MaybeReal size = member->sizing.value();
@@ -124,7 +124,7 @@ void Basket::trade(Wallet& account) {
         if (member.position->is_left_over) {
             account.close(symbol);
             account.cancel_protective(symbol);
-            return member.position->end();
+            return member.position->leave();
         }
         for (const Side side : kSides) {
             if (member.position->is_on(side)) protect(account, symbol, member.on(side));

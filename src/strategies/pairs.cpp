@@ -77,14 +77,11 @@ void Pairs::trade(Wallet& account) {
     const MaybeReal size = sizing.value();
     if (!size) return;
     const bool lacks_leg = std::exchange(lacks_leg_, {}).has_value();
-    const auto end_positions = [&] {
-        left_position_->end();
-        right_position_->end();
-    };
     const auto close_both = [&] {
         account.close(left_);
         account.close(right_);
-        end_positions();
+        left_position_->leave();
+        right_position_->leave();
     };
     // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
     for (const Side spread : kSides) {
@@ -109,7 +106,8 @@ void Pairs::trade(Wallet& account) {
             continue;
         }
         hold(account, spread, *size, false);
-        return end_positions();
+        left_position_->end();
+        return right_position_->end();
     }
     if (left_position_->is_ending || right_position_->is_ending) return;
     const bool is_half = lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size);

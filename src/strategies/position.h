@@ -14,8 +14,8 @@ struct Position {
     // What waits for the next bar of the symbol: an order that closes it or turns it round, that of a basket which opens
     // it, and a new size.
     std::optional<bool> is_ending{}, is_opening{}, is_due{};
-    // Whether it should be gone already: a venue has refused to close it, or had only a part of the market for it. It is
-    // closed anew on each bar until it is gone, or the rules want in again.
+    // Whether it should be gone: it was closed, or a venue has refused to turn it round, or had only a part of the market for
+    // its stop. It is closed anew on each bar until it is gone, or the rules want in again.
     std::optional<bool> is_left_over{};
     std::optional<double> most{};  // that was held: see after_fill
 
@@ -39,7 +39,13 @@ struct Position {
     // Until its order has met a bar, a position is neither resized nor guarded anew: bars that lack the symbol
     // would replace the order, or set a stop for what it ends.
     void end() {
+        is_left_over.reset();
         if (!is_flat(size)) is_ending = true;
+    }
+    // A venue can be out of reach for days, so this is kept in mind for longer than the next bar.
+    void leave() {
+        end();
+        is_left_over = is_ending;
     }
 
     static constexpr std::string_view place = "position: ";

@@ -36,19 +36,16 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     const MaybeReal size = sizing.value();
     if (!size) return;
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
-    const auto end_position = [&] {
-        account.cancel_protective(symbol);
-        position.end();
-    };
 
     for (const Side side : kSides) {
-        if ((position.is_on(side) && !position.is_left_over) || !say(on(side).enter)) continue;
+        if (!say(on(side).enter)) continue;
         if (position.is_on(side)) {  // who wants in again just stays
             position.is_left_over.reset();
-            break;
+            continue;
         }
         set(side);
-        return end_position();
+        account.cancel_protective(symbol);
+        return position.end();
     }
     for (const Side side : kSides) {
         if (!position.is_on(side)) {
@@ -57,7 +54,8 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
         }
         if (say(on(side).exit) || position.is_to_close()) {
             account.close(symbol);
-            return end_position();
+            account.cancel_protective(symbol);
+            return position.leave();
         }
         if (position.is_ending) return;
         if (rebalances) set(side);

@@ -112,7 +112,7 @@ TEST(Pairs, LetsTheOrdersThatEndItMeetTheirBar) {
     const std::pair<Snapshot, const char*> bars[] = {
         {quotes({{btc, 100}, {eth, 100}}), close},
         {quotes({{sol, 100}}), ""},
-        {quotes({{btc, 100}, {eth, 100}}), "buy BTC 0.5; sell ETH 0.5"},
+        {quotes({{btc, 100}, {eth, 100}}), close},  // for they have not filled
     };
     for (const auto& [bar, orders] : bars) {
         strategy.update(bar);

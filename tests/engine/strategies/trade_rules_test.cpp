@@ -53,16 +53,17 @@ TEST(Leg, ResizesWhatItHolds) {
 
 // The order fills on the symbol's next bar, and bars of other symbols may come before that one.
 TEST(Leg, LeavesAPositionAloneWhileTheOrderThatEndsItWaits) {
-    for (const char* signals : {"l", "S"}) {
+    // Where the order was refused, who wanted out still does.
+    for (const auto& [signals, after] : {std::pair{"l", "close BTC; cancel BTC"}, {"S", "stop BTC 90; target BTC 120"}}) {
         Notebook account;
         Position position{.size = 2};
         rules_of(signals).trade(account, btc, position, false);
         account.read();
         rules_of("").trade(account, btc, position, true);
         EXPECT_EQ(account.read(), "");
-        position.update(flat(100));  // where the order was refused
+        position.update(flat(100));
         rules_of("").trade(account, btc, position, false);
-        EXPECT_EQ(account.read(), "stop BTC 90; target BTC 120");
+        EXPECT_EQ(account.read(), after);
     }
 }
 
