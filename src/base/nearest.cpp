@@ -31,13 +31,14 @@ std::string nearest_names(std::string_view unknown, std::span<const std::string_
                           std::span<const std::string_view> written) {
     constexpr std::size_t longest = 40, most = 3;
     if (unknown.size() > longest) return "";
+    const std::string wanted = lower_case(unknown);
     std::vector<std::pair<std::size_t, std::string_view>> near;
     for (std::size_t i = 0; i < known.size(); ++i) {
-        const std::string_view name = known[i];
-        const bool is_long = std::min(unknown.size(), name.size()) > 2;  // `or` is a part of many words
-        const bool is_part = is_long && (name.contains(unknown) || unknown.contains(name));
-        const std::size_t steps = distance(unknown, name);
-        if (is_part || steps <= std::max(unknown.size(), name.size()) / 3) near.emplace_back(steps, written[i]);
+        const std::string name = lower_case(known[i]);
+        const bool is_long = std::min(wanted.size(), name.size()) > 2;  // `or` is a part of many words
+        const bool is_part = is_long && (name.contains(wanted) || wanted.contains(name));
+        const std::size_t steps = distance(wanted, name);
+        if (is_part || steps <= std::max(wanted.size(), name.size()) / 3) near.emplace_back(steps, written[i]);
     }
     if (near.empty()) return "";
     std::ranges::stable_sort(near, {}, [](const auto& entry) { return entry.first; });

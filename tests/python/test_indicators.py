@@ -131,6 +131,7 @@ def test_reprs():
     assert repr(average > 1) == "Signal(value=false)"
     assert repr(torvex.value_str('a"b')) == r'StrSource(value="a\"b")'
     assert repr(pick("BTC")) == "AtomSource(root=snapshot)"
+    assert repr(torvex.dmi()) == 'MultiIndicator(fields=["plus_di", "minus_di"])'
     assert repr(torvex.dmi().shared()) == 'SharedMultiIndicator(fields=["plus_di", "minus_di"])'
 
 
@@ -326,6 +327,12 @@ WRONG_TYPE = 'overlay column "halted" has type Bool, expected Real'
 def test_refused_arguments(call, error, text, note):
     with raises(error, text, note):
         call()
+
+
+def test_an_argument_that_is_missing_before_others():
+    with pytest.raises(TypeError) as caught:
+        sma(20)
+    assert caught.value.__notes__ == ["it takes sma(source, period)"]
 
 
 def test_a_chain_can_be_too_deep():

@@ -203,6 +203,7 @@ def in_lines(rule):
             in_lines("!cross_above {lhs: close, rhs: 5}"),
             ["at long.exit.cross_above, line 5", "the nearest names: `crosses_above`, `above`"],
         ),
+        (in_lines("!MACD_line {}"), ["at long.exit.MACD_line, line 5", "the nearest names: `macd_line`"]),
         (in_lines("!gt\n      lhs: 1\n      rhs: clsoe"), ["at long.exit.gt.rhs, line 7", "the nearest names: `close`"]),
         (in_lines("!any\n      - true\n      - close"), ["at long.exit.any.[1], line 7"]),
         ("root: BTC\nlong:\n  enter: true\n  exits: false", ["at long.exits, line 4", "the nearest names: `exit`"]),

@@ -323,6 +323,12 @@ def test_what_is_wrong_is_told_before_the_run(document, fault):
         load_spec(document).run(PaperWallet(1000.0), BARS)
 
 
+def test_a_word_that_names_no_tag():
+    with pytest.raises(SpecError, match="expected a Bool expression, got Str") as caught:
+        check_spec("{long: {enter: clsoe}}")
+    assert "the nearest names: `close`" in caught.value.__notes__
+
+
 @pytest.mark.parametrize("kind", ["multi", "basket"])
 def test_rules_that_fail_for_one_symbol_name_it_and_leave_the_wallet(kind):
     """Nobody can pick a symbol without a name."""

@@ -3,6 +3,16 @@
 namespace torvex::python {
 namespace {
 
+std::string listed(const auto& multi) {
+    std::vector<std::string> quoted_names(multi.names.begin(), multi.names.end());
+    std::ranges::transform(quoted_names, quoted_names.begin(), in_quotes);
+    return fill("[{}]", joined(quoted_names, ", "));
+}
+template <class Multi>
+std::string write(const Multi& self) {
+    return torvex::fill("{}(fields={})", class_row<Multi>().name, listed(self));
+}
+
 // --- MultiIndicator ---------------------------------------------------------------------------------------
 
 Ref by_name(LineNames names, const Maybe<Lines>& lines) {
@@ -34,12 +44,6 @@ AnySharedMulti shared(const AnyMulti& self) {
 std::vector<std::string> names(const AnySharedMulti& self) { return {self.names.begin(), self.names.end()}; }
 std::size_t size(const AnySharedMulti& self) { return self.names.size(); }
 
-std::string listed(const AnySharedMulti& self) {
-    std::vector<std::string> quoted_names = names(self);
-    std::ranges::transform(quoted_names, quoted_names.begin(), in_quotes);
-    return fill("[{}]", joined(quoted_names, ", "));
-}
-
 AnySource line_called(const AnySharedMulti& self, std::string_view name) {
     const auto line = std::ranges::find(self.names, name);
     if (line == self.names.end()) {
@@ -67,7 +71,6 @@ PyObject* get_item(PyObject* self, PyObject* key) {
 int contains(PyObject* self, PyObject* key) {
     return std::ranges::count(Shared<AnySharedMulti>(self)->names, name_of(key)) > 0;
 }
-std::string write(const AnySharedMulti& self) { return fill("SharedMultiIndicator(fields={})", listed(self)); }
 
 }  // namespace
 
@@ -91,6 +94,7 @@ const ClassRow& class_row<AnyMulti>() {
             method<"shared", "", shared>(
                 "A copy whose lines are indicators of their own; it advances once a bar."),
         }),
+        .slots = {repr<write<AnyMulti>>()},
     };
     return row;
 }
@@ -123,8 +127,8 @@ const ClassRow& class_row<AnySharedMulti>() {
                     method<"r2", "", line<"r2">>("The coefficient of determination of a linear regression."),
                     method<"names", "", names>("The names of the lines, in order."),
                     method<"component", "name", component>("The line of that name.")},
-        .slots = {repr<write>(), length<size>(), iterator<names>(), slot<get_item>(Py_mp_subscript),
-                  slot<contains>(Py_sq_contains)},
+        .slots = {repr<write<AnySharedMulti>>(), length<size>(), iterator<names>(),
+                  slot<get_item>(Py_mp_subscript), slot<contains>(Py_sq_contains)},
     };
     return row;
 }

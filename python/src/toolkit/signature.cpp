@@ -117,15 +117,19 @@ void BoundArguments::fill_omitted() {
 }
 
 void BoundArguments::raise_missing(bool keyword_only) const {
-    std::vector<std::string> names;
+    std::vector<std::string> names, all;
     const auto& parameters = signature_->parameters();
     for (std::size_t i = 0; i < parameters.size(); ++i) {
         const bool missing = !values_[i] && parameters[i].required;
         if (missing && parameters[i].keyword_only == keyword_only) names.push_back(parameters[i].name);
+        all.push_back(parameters[i].name);
     }
-    raise(PyExc_TypeError, fill("{}() missing {} required {} {}: {}", signature_->function(), names.size(),
-                                keyword_only ? "keyword" : "positional",
-                                names.size() == 1 ? "argument" : "arguments", listed(names)));
+    // The one that is named is not always the one that was left out: sma(20) has a period, and no source.
+    raise_with_notes(PyExc_TypeError,
+                     fill("{}() missing {} required {} {}: {}", signature_->function(), names.size(),
+                          keyword_only ? "keyword" : "positional", names.size() == 1 ? "argument" : "arguments",
+                          listed(names)),
+                     {fill("it takes {}({})", signature_->function(), joined(all, ", "))});
 }
 
 }  // namespace torvex::python

@@ -78,12 +78,12 @@ Result<Chain<Snapshot, Out>> Builder::typed(const Node& node) {
     if (converted) return converted;
     // A word that names a tag is that tag, where a text was meant.
     const bool is_word = std::is_same_v<Out, SharedText> && node.tag().yields.rule == Yields::always;
+    Refusal refusal = noting_unknown_tag(std::move(converted.error()), node);
     if (is_word) {
-        converted = std::unexpected(std::move(converted.error())
-                                        .noting(fill("`{}` names a tag; as a text it is `!value {}`",
-                                                     node.tag().name, node.tag().name)));
+        refusal = std::move(refusal).noting(
+            fill("`{}` names a tag; as a text it is `!value {}`", node.tag().name, node.tag().name));
     }
-    return within_tag(node.tag().name, std::move(converted));
+    return within_tag(node.tag().name, Result<Chain<Snapshot, Out>>(std::unexpected(std::move(refusal))));
 }
 template Result<Chain<Snapshot, double>> Builder::typed(const Node&);
 template Result<Chain<Snapshot, bool>> Builder::typed(const Node&);

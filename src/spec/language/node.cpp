@@ -30,15 +30,25 @@ std::string names_of(std::span<const PayloadType> types) {
 }
 
 // A word that names no tag was read as a text, which is seldom meant where a text does not fit.
-std::unexpected<Refusal> refuse_output(const Node& expression, std::string reason) {
-    if (expression.tag().yields.rule != Yields::literal || expression.values().empty()) return refuse(reason);
+const std::string* unknown_tag(const Node& expression) {
+    if (expression.tag().yields.rule != Yields::literal || expression.values().empty()) return nullptr;
     const std::string* word = std::get<Json>(expression.values()[0]).text();
-    if (!word || find_expression_tag(*word)) return refuse(reason);
-    Refusal refusal(reason + fill(" — `{}` names no tag, so it was read as a string constant", *word));
+    return word && !find_expression_tag(*word) ? word : nullptr;
+}
+std::string what_became_of(const std::string& word) {
+    return fill("`{}` names no tag, so it was read as a string constant", word);
+}
+Refusal noting_nearest(Refusal refusal, const std::string& word) {
     std::vector<std::string_view> names;
     std::ranges::transform(expression_tags(), std::back_inserter(names), &Tag::name);
-    const std::string nearest = nearest_names(*word, names);
-    return std::unexpected(nearest.empty() ? std::move(refusal) : std::move(refusal).noting(nearest));
+    const std::string nearest = nearest_names(word, names);
+    return nearest.empty() ? refusal : std::move(refusal).noting(nearest);
+}
+
+std::unexpected<Refusal> refuse_output(const Node& expression, const std::string& reason) {
+    const std::string* word = unknown_tag(expression);
+    if (!word) return refuse(reason);
+    return std::unexpected(noting_nearest(Refusal(reason + " — " + what_became_of(*word)), *word));
 }
 
 // The expressions in a list of records are their values.
@@ -134,6 +144,11 @@ Status check_parts(const Node& node) {
         if (!status) return fail_in(fields[i], std::move(status));
     }
     return {};
+}
+
+Refusal noting_unknown_tag(Refusal refusal, const Node& expression) {
+    const std::string* word = unknown_tag(expression);
+    return word ? noting_nearest(std::move(refusal).noting(what_became_of(*word)), *word) : refusal;
 }
 
 Status expect_output(const Node& expression, PayloadType required) {

@@ -98,6 +98,9 @@ Status check_parts(const Node& node);
 // Refuses an expression that does not give a type, where that can be told.
 Status expect_output(const Node& expression, PayloadType required);
 
+// Of an expression that was built, and does not give what it should: adds what its author may have meant.
+Refusal noting_unknown_tag(Refusal refusal, const Node& expression);
+
 // The places of a tag that take expressions, and the types that each admits: none where it takes any. Empty for
 // a name that is no tag of an expression. One "!" before the name does not count.
 struct SlotDemand {

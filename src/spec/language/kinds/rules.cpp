@@ -25,7 +25,7 @@ void RulesBuilder::take(const Written& fields, std::string_view name, Chain<Snap
     Result<AnyChain> built = builder_.expression(**written);
     if (!built) return fail(std::move(built));
     auto chain = std::move(*built).into<Out>();
-    if (!chain) return fail(std::move(chain));
+    if (!chain) return fail(std::unexpected(noting_unknown_tag(std::move(chain.error()), **written)));
     place = std::move(*chain);
 }
 template void RulesBuilder::take(const Written&, std::string_view, Chain<Snapshot, bool>&);
