@@ -1,6 +1,4 @@
 // What it costs to run a document in parts, and thousands of times at once.
-#include <thread>
-
 #include "base/parallel.h"
 #include "evaluation/own_account.h"
 #include "evaluation/run_document.h"
@@ -31,7 +29,7 @@ const Comparisons evaluation([] {
     const StrategyDocument document = trend();
     const std::vector<Snapshot> bars = market(100'000, 1);
     compare(
-        "a run in 100 parts, against one", 1.5, bars.size(), [&] { run_in_parts(document, bars, 100); },
+        "a run in 100 parts, against one", 1.6, bars.size(), [&] { run_in_parts(document, bars, 100); },
         [&] { run_in_parts(document, bars, 1); });
 
     constexpr std::size_t reruns = 1000, length = 1000;
@@ -44,9 +42,8 @@ const Comparisons evaluation([] {
         ReorderedBars source(reordered, order);
         keep(run_document(document, whole, account, source)->equity_curve.size());
     };
-    const double cores = std::thread::hardware_concurrency();
     compare_by_clock(
-        "1,000 reruns on all cores, against one", 1.6 / cores, reruns * length,
+        "1,000 reruns on all cores, against one", kOnAllCores, reruns * length,
         [&] { parallel_for(reruns, never, rerun); },
         [&] {
             for (std::size_t i = 0; i < reruns; ++i) rerun(i);

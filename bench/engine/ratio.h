@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <functional>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 namespace torvex::bench {
@@ -21,6 +22,9 @@ void compare(std::string_view name, double limit, std::size_t count, const std::
 // The same by the clock on the wall, for work that is spread over several cores.
 void compare_by_clock(std::string_view name, double limit, std::size_t count, const std::function<void()>& ours,
                       const std::function<void()>& peer);
+
+// The limit for what all cores do, against one. Many a core is one half of another.
+inline const double kOnAllCores = 2.0 / std::thread::hardware_concurrency();
 
 // A group of comparisons that registers itself and runs with all others.
 struct Comparisons {

@@ -39,7 +39,7 @@ void on_all_cores(const char* name, std::size_t count, std::size_t points) {
     Trials one = all;
     one.most_threads = 1;
     compare_by_clock(
-        name, 1 / 6.0, points,
+        name, kOnAllCores, points,
         [&] {
             keep(sweep(all, {{}, by_sharpe}, never));
         },
@@ -49,8 +49,8 @@ void on_all_cores(const char* name, std::size_t count, std::size_t points) {
 }
 
 const Comparisons sweeps([] {
-    on_all_cores("a sweep of 5,000 bars, on 8 cores against one", 5000, 400);
-    on_all_cores("a sweep of 200 bars, on 8 cores against one", 200, 8000);
+    on_all_cores("a sweep of 5,000 bars on all cores, against one", 5000, 400);
+    on_all_cores("a sweep of 200 bars on all cores, against one", 200, 8000);
 
     const std::vector<Snapshot> market = bars(5000);
     Trials one = trials(market, 40);

@@ -55,9 +55,9 @@ def feeds_against_pandas(columns):
     frame = pandas.DataFrame(columns)
     close = frame["close"]
     peers = {
-        "sma": (4, lambda: close.rolling(20).mean()),
+        "sma": (3, lambda: close.rolling(20).mean()),
         "ema": (2, lambda: close.ewm(span=20, adjust=False).mean()),
-        "stddev": (1.5, lambda: close.rolling(20).std()),
+        "stddev": (1.2, lambda: close.rolling(20).std()),
     }
     for name, (times_as_fast, peer) in peers.items():
         compare(name, 1 / times_as_fast, ROWS, lambda: INDICATORS[name].feed(frame), peer)

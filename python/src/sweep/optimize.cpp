@@ -119,12 +119,15 @@ Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::s
 
 // A placeholder that has no value on a panel mostly stands for the key of its member.
 Refusal with_panel_axis(Refusal reason, const Trials& trials) {
-    constexpr std::string_view before = "parameter `", behind = "` is not set";
-    const std::string text = reason.text();
-    const std::size_t from = text.find(before), to = text.find(behind);
-    if (!trials.is_panel || trials.panel_axis || from == text.npos || to == text.npos) return reason;
-    const std::string name = text.substr(from + before.size(), to - from - before.size());
-    return std::move(reason).noting(fill("`panel_axis=\"{}\"` gives it the key of each member", name));
+    if (!trials.is_panel || trials.panel_axis) return reason;
+    Holes open;
+    (void)bind_params_for_check(trials.document, trials.grid.params(0), open);
+    for (const auto& [hole, finding] : open.findings()) {
+        if (hole.origin != Origin::param) continue;
+        return std::move(reason).noting(
+            fill("`panel_axis=\"{}\"` gives `{}` the key of each member", hole.name, hole.name));
+    }
+    return reason;
 }
 
 // A point that can't be run is named beside the error.
