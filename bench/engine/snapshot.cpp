@@ -52,7 +52,7 @@ void wide_lookup() {
         for (std::size_t round = 0; round < rounds; ++round) keep(sum_of_closes(snapshots, selector));
     };
     compare(
-        "a symbol among 500, against 32", 1.8, bars * rounds, [&] { run(wide); }, [&] { run(narrow); });
+        "a symbol among 500, against 32", 2.0, bars * rounds, [&] { run(wide); }, [&] { run(narrow); });
 }
 
 Chain<Snapshot, double> average_close() {

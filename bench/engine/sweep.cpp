@@ -49,8 +49,8 @@ void on_all_cores(const char* name, std::size_t count, std::size_t points) {
 }
 
 const Comparisons sweeps([] {
-    on_all_cores("a sweep of 5,000 bars on all cores, against one", 5000, 400);
-    on_all_cores("a sweep of 200 bars on all cores, against one", 200, 8000);
+    on_all_cores("5,000 bars swept on all cores, against one", 5000, 400);
+    on_all_cores("200 bars swept on all cores, against one", 200, 8000);
 
     const std::vector<Snapshot> market = bars(5000);
     Trials one = trials(market, 40);
