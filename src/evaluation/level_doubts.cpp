@@ -70,7 +70,7 @@ Levels levels_of(const EndedRun& run) {
     Levels levels;
     for (const auto& [trade, fill, child] : closings_of(run.report)) {
         const OrderKind kind = fill.fill.kind;
-        if (kind != OrderKind::stop && kind != OrderKind::take_profit) continue;
+        if (!is_protective(kind)) continue;
         Level& level = levels[{child, kind, trade.side}];
         level.symbol = fill.fill.symbol;
         ++level.closed;

@@ -54,7 +54,8 @@ struct Vwap {
     friend Status load_fields(const Json& saved, Vwap& vwap) {
         if (Status status = load_fields<Vwap>(saved, vwap); !status) return status;
         const auto [sum_pv, sum_volume] = sums_of(vwap.window.runs());
-        if (!is_sum(vwap.sum_pv, sum_pv) || !is_sum(vwap.sum_volume, sum_volume)) vwap.add_up();
+        if (!is_sum(vwap.sum_pv, sum_pv)) vwap.sum_pv = sum_pv;
+        if (!is_sum(vwap.sum_volume, sum_volume)) vwap.sum_volume = sum_volume;
         vwap.largest_pv.load(saved, "largest_pv", vwap.sum_pv);
         vwap.largest_volume.load(saved, "largest_volume", vwap.sum_volume);
         return {};

@@ -10,6 +10,16 @@ namespace torvex {
 
 using Sense = LiveError::Sense;
 
+namespace {
+
+// Whether somebody wants an order for so many whole lots. Who holds something can have a part of a lot too much or too little,
+// and wants none for that.
+bool is_meant(double held, double asked, double lots) {
+    return !is_flat(asked - held) && (lots > 0.0 || is_flat(held));
+}
+
+}  // namespace
+
 // --- what all submissions share ---------------------------------------------------------------------------
 
 Submission LiveWallet::refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error) {
@@ -108,11 +118,11 @@ void LiveWallet::refuse_what_never_trades(std::vector<Claim>& claims) {
     }
 }
 
-// Whether an order can't be sent though it is meant: there can be a part of a lot too much or too little.
+// Whether an order can't be sent though it is meant.
 bool LiveWallet::is_too_little(const InstrumentGrid& grid, double held, double asked, double price) {
     const double units = grid.lots(std::fabs(asked - held));
     return grid.is_too_small(units, price > 0.0 ? price : std::numeric_limits<double>::infinity()) &&
-           !is_flat(asked - held) && (units > 0.0 || is_flat(held));
+           is_meant(held, asked, units);
 }
 
 // --- all of one bar ---------------------------------------------------------------------------------------
@@ -286,9 +296,7 @@ Answer<void> LiveWallet::leave_unsent(const Claim& claim, const Wish& wish, doub
         add_empty_order(claim, only_shrinks(held, claim.target) ? 0.0 : std::fabs(claim.target - held));
         return {};
     }
-    // Else there is a part of a lot too much or too little.
-    const bool is_refused = !is_flat(claim.asked - held) && (units > 0.0 || is_flat(held));
-    return is_refused ? below_least(claim.symbol) : Answer<void>();
+    return is_meant(held, claim.asked, units) ? below_least(claim.symbol) : Answer<void>();
 }
 
 void LiveWallet::add_empty_order(const Claim& claim, double asked) {

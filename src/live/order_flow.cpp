@@ -29,9 +29,6 @@ std::int64_t stamp_of(std::string_view client_id) {
     return stamp;
 }
 
-bool is_guard(const LiveOrder& order) {
-    return order.kind == OrderKind::stop || order.kind == OrderKind::take_profit;
-}
 // Whether it isn't known what will become of an order within a moment.
 bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_known || !order.rests()); }
 
@@ -253,7 +250,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(order.as_fill(traded, venue_->now()));
     if (OwnedPart* left = part_of(order)) left->units += toward(order.side, traded.units);
-    if (is_guard(order)) spend_guards(order, traded.units);
+    if (is_protective(order.kind)) spend_guards(order, traded.units);
 }
 
 void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {

@@ -405,7 +405,7 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
         parts.push_back({part->owner, fill.signed_units(), next_id.take()});
     } else if (GuardedPart* part = part_of(resting, fill.id)) {
         parts.push_back({part->owner, closed(*part, position(part->owner, symbol), fill), next_id.take()});
-    } else if (fill.kind == OrderKind::stop || fill.kind == OrderKind::take_profit) {
+    } else if (is_protective(fill.kind)) {
         parts = close_one(*this, fill);
         if (parts.empty()) parts = reached_by(*this, fill);
     } else if (is_flat(position(symbol) + fill.signed_units(), fill.units)) {

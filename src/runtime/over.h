@@ -7,7 +7,7 @@
 namespace torvex {
 
 // A chain of an operator's kind and a root, such as Over<Atom, double(Candle)>. Each is compiled once, in
-// runtime/over/, and an operator of a new kind needs a line there.
+// runtime/over/, and an operator of a new kind needs a line in its node.h.
 template <class In, class Step>
 struct Over;
 template <class In, class Out, class... Ins>

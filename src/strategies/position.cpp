@@ -10,9 +10,8 @@ void Position::apply(const Fill& fill) {
     if (has_turned) is_left_over.reset();
     // A stop is for all that there is, but a venue can have no market for that. The child of a portfolio also gets the part of a
     // lot that the stop of a sibling leaves: that means nothing.
-    const bool is_leg = fill.kind == OrderKind::stop || fill.kind == OrderKind::take_profit;
     const bool is_own = std::fabs(size) < kMateriallyFitted * std::fabs(before);
-    if (is_leg && is_own && !has_turned) is_left_over = true;
+    if (is_protective(fill.kind) && is_own && !has_turned) is_left_over = true;
     if (!has_turned && entry) return;
     entry = peak_running = trough_running = fill.price;
     peak = trough = {};

@@ -13,7 +13,7 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
 bool TradeRules::resize(Position& position, bool fires) const {
     if (!fires && !position.is_due) return false;
     position.is_due.reset();
-    const bool has_price = has_symbol && (has_bar || !goes_with_prices);
+    const bool has_price = has_symbol && (has_bar || !(goes_with_prices || has_gone_with_prices));
     if (has_price && !lacks_bar(sizing.value())) return true;
     if (!is_flat(position.size)) position.is_due = true;
     return false;

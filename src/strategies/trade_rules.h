@@ -32,13 +32,13 @@ template <Side side>
 struct RulesOf : SideRules {};
 
 // Whether a strategy lists every one of its Rules, or says that it has no use for it. What they have beside
-// are a few answers of yes and no, which fill a word.
+// are a few answers of yes and no, listed or not, which fill a word.
 template <class T>
 consteval bool lists_its_rules() {
     using Rules = typename T::Rules;
     std::size_t size = alignof(Rules);
     const auto add = [&]<class Owner, class Member, FieldKind kind>(const SavedField<Owner, Member, kind>&) {
-        if (std::is_base_of_v<Owner, Rules>) size += sizeof(Member);
+        if (std::is_base_of_v<Owner, Rules> && sizeof(Member) >= alignof(Rules)) size += sizeof(Member);
     };
     const auto add_all = [&](const auto&... field) { (add(field), ...); };
     std::apply(add_all, T::fields());
@@ -52,6 +52,8 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     SeriesSet series{};              // whose bars count for them; before go_by, those of the traded symbols
     bool goes_with_symbols = false;  // all bars of the traded symbols do
     bool goes_with_prices = false;   // some of them do
+    // Whether one has, where that can't be told before: a column that they read can ride on prices, or come alone.
+    std::optional<bool> has_gone_with_prices{};
 
     // Of the current bar: whether it has a traded symbol, and whether it counts.
     bool has_symbol = true, has_bar = true;
@@ -81,6 +83,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     bool look_at(const Snapshot& bar, bool carries_symbol) {
         has_symbol = carries_symbol;
         has_bar = (has_symbol && goes_with_symbols) || series.is_any_in(bar);
+        if (has_symbol && has_bar && !goes_with_prices) has_gone_with_prices = true;
         return has_symbol || has_bar;
     }
 
@@ -126,7 +129,10 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
                           field("short_target", rule<Side::sell>(&SideRules::target))};
     }
     static constexpr auto size() { return std::tuple{part("sizing", &TradeRules::sizing)}; }
-    static constexpr auto read() { return std::tuple{parameter("series", &TradeRules::series)}; }
+    static constexpr auto read() {
+        return std::tuple{parameter("series", &TradeRules::series),
+                          part_as_built("has_gone_with_prices", &TradeRules::has_gone_with_prices)};
+    }
 
     // Those of the rules of one symbol.
     static constexpr auto signals() { return signals("long", "close_long", "short", "close_short"); }

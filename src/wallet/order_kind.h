@@ -15,4 +15,9 @@ enum class OrderKind : std::uint8_t {
     liquidation,  // the account closed the position itself after a margin breach
 };
 
+// Whether an order guards a position, and only closes it.
+constexpr bool is_protective(OrderKind kind) {
+    return kind == OrderKind::stop || kind == OrderKind::take_profit;
+}
+
 }  // namespace torvex

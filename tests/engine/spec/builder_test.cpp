@@ -91,7 +91,9 @@ TEST(EveryTag, GivesWhatItsRowSays) {
 TEST(EveryTag, SurvivesAnyWindow) {
     for (const std::uint64_t period :
          {std::uint64_t{1}, std::uint64_t{10'000'000'000'000}, ~std::uint64_t{0}}) {
-        for (const Tag* tag : expression_tags()) (void)build(sample(*tag, period), with_columns());
+        for (const Tag* tag : expression_tags()) {
+            EXPECT_NO_THROW((void)build(sample(*tag, period), with_columns())) << tag->name;
+        }
     }
     EXPECT_EQ(build(document("!sma {period: 10000000000000000}")).error().text(),
               "!sma > there is not enough memory for its window");

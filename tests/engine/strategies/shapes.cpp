@@ -22,7 +22,7 @@ SingleAssetRules trend(const Scope& scope, std::uint64_t period, double size) {
     rules.longs().enter = over(make::crosses_above({}), close, average);
     rules.shorts().enter = over(make::crosses_below({}), close, average);
     rules.longs().exit = over(make::lt({}), over(make::rsi(5), close), constant_source(30));
-    rules.longs().stop = times(peak_of(scope.position), 0.96),
+    rules.longs().stop = times(peak_of(scope.position), 0.96);
     rules.longs().target = times(entry_of(scope.position), 1.1);
     rules.shorts().stop = times(trough_of(scope.position), 1.04);
     rules.sizing =
