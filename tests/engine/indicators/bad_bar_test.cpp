@@ -123,6 +123,25 @@ TEST(RunningSums, KeepNoTraceOfAnAbsurdBar) {
     }
 }
 
+// A state that is saved while a number is missing goes on to the last bit, too.
+TEST(RunningSums, GoOnWhereverTheyAreCut) {
+    Dice dice(3);
+    for (const auto& [name, built] : running_sums()) {
+        Chain<Candle, double> whole = built, cut = built;
+        for (int i = 0; i < 500; ++i) {
+            const double price = dice.real(90, 110);
+            Candle bar{price, price + 1.0, price - 1.0, price, dice.real(0, 1)};
+            if (dice.one_in(10)) bar.*(dice.one_in(2) ? &Candle::close : &Candle::volume) = none;
+            const MaybeReal expected = whole->update(bar), found = cut->update(bar);
+            ASSERT_EQ(plain(found.value_or(0.0)), plain(expected.value_or(0.0))) << name << " on bar " << i;
+            const Json state = cut->save_state();
+            ASSERT_EQ(state.write(), whole->save_state().write()) << name << " on bar " << i;
+            cut = built;
+            ASSERT_TRUE(cut->load_state(state));
+        }
+    }
+}
+
 // A coin loses all but a millionth of its price, little by little, and so does its volume. What its indicators then read is
 // what they read of the last bars alone.
 TEST(RunningSums, ForgetHowLargeTheyWere) {

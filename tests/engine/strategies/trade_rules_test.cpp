@@ -1,6 +1,8 @@
 #include "strategies/trade_rules.h"
 
+#include "indicators/makers.h"
 #include "rules.h"
+#include "runtime/leaves/pick.h"
 #include "strategies/position.h"
 
 namespace torvex {
@@ -64,6 +66,26 @@ TEST(Leg, LeavesAPositionAloneWhileTheOrderThatEndsItWaits) {
         position.update(flat(100));
         rules_of("").trade(account, btc, position, false);
         EXPECT_EQ(account.read(), after);
+    }
+}
+
+// Rules that read the time of a series alone can't tell whether it has prices, but find out.
+TEST(Leg, IsResizedOnTheBarsOfItsRules) {
+    const StreamId hours("1h"), minutes("1m");
+    TradeRules rules = rules_of("");
+    rules.longs().enter = over<Snapshot>(make::rollover(CalendarField::day), Pick::matching({btc, hours}));
+    rules.go_by(rules, {btc});
+    Position position{.size = 2};
+    const struct {
+        StreamId stream;
+        bool has_price, fires, is_resized;
+    } bars[] = {{hours, true, false, false}, {hours, false, true, false}, {minutes, true, false, false},
+                {hours, true, false, true},  {minutes, true, false, false}};
+    for (const auto& [stream, has_price, fires, is_resized] : bars) {
+        Snapshot bar;
+        bar.push(btc, stream, {has_price ? std::optional(flat(100)) : std::nullopt, {}, {}});
+        rules.look_at(bar, has_price);
+        EXPECT_EQ(rules.resize(position, fires), is_resized);
     }
 }
 
