@@ -56,7 +56,8 @@ TEST(Leg, ResizesWhatItHolds) {
 // The order fills on the symbol's next bar, and bars of other symbols may come before that one.
 TEST(Leg, LeavesAPositionAloneWhileTheOrderThatEndsItWaits) {
     // Where the order was refused, who wanted out still does.
-    for (const auto& [signals, after] : {std::pair{"l", "close BTC; cancel BTC"}, {"S", "stop BTC 90; target BTC 120"}}) {
+    for (const auto& [signals, after] :
+         {std::pair{"l", "close BTC; cancel BTC"}, {"S", "stop BTC 90; target BTC 120"}}) {
         Notebook account;
         Position position{.size = 2};
         rules_of(signals).trade(account, btc, position, false);
@@ -79,8 +80,11 @@ TEST(Leg, IsResizedOnTheBarsOfItsRules) {
     const struct {
         StreamId stream;
         bool has_price, fires, is_resized;
-    } bars[] = {{hours, true, false, false}, {hours, false, true, false}, {minutes, true, false, false},
-                {hours, true, false, true},  {minutes, true, false, false}};
+    } bars[] = {{hours, true, false, false},
+                {hours, false, true, false},
+                {minutes, true, false, false},
+                {hours, true, false, true},
+                {minutes, true, false, false}};
     for (const auto& [stream, has_price, fires, is_resized] : bars) {
         Snapshot bar;
         bar.push(btc, stream, {has_price ? std::optional(flat(100)) : std::nullopt, {}, {}});
