@@ -37,7 +37,7 @@ void compare_in(double (*now)(), std::string_view name, double limit, std::size_
     // than its peer: so what seems too slow is given more time.
     double our_time = std::numeric_limits<double>::infinity(), peer_time = our_time, ratio = our_time;
     const double start = on_the_wall();
-    for (int turn = 0; turn < 25 || (ratio > limit && on_the_wall() < start + 20); ++turn) {
+    for (int turn = 0; turn < 25 || on_the_wall() < start + (ratio > limit ? 20 : 0.2); ++turn) {
         our_time = std::min(our_time, seconds(ours));
         peer_time = std::min(peer_time, seconds(peer));
         ratio = our_time / peer_time;
