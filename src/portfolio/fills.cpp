@@ -49,7 +49,7 @@ void revalue(Moves& parts, const Clearing& clearing, const Symbol& symbol, doubl
 
 // What the children get of an order that the account has filled. Everyone gets what he asked for, at its value by
 // then; and what the account could not carry is missing from those who wanted more of it, before those
-// who leave a position.
+// who leave a position: where one covers 10, another buys 5, and 8 were filled, all 8 are the first one's.
 Moves parts_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     const auto held = [&](std::uint64_t row) { return clearing.ledgers[row].position(flow.symbol); };
     // What the order came to at the open, before the account cut it. A gap can turn a purchase into a sale; where it was
