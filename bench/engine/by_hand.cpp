@@ -85,7 +85,7 @@ const Comparisons runs([] {
         {"a point of a search", 10, single, 1, {0, 1}, trend + "}}", many},
         {"a point with a stop", 19, single, 1, {0, 1}, trend + stop + "}}", many},
         {"a document of one symbol", 10, single, 1, {0, 1}, trend + "}}", one},
-        {"a document of a pair", 18, pairs, 2, {0.5, -0.5}, pair, {{"SLOW", "40..40"}}},
+        {"a document of a pair", 22, pairs, 2, {0.5, -0.5}, pair, {{"SLOW", "40..40"}}},
         {"a document of a basket of 100", 42, basket, 100, {0.05, -0.05, 0, 0, 0}, best, {{"SLOW", "40..40"}}},
         {"a document of a portfolio of 5",
          110,

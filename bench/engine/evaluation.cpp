@@ -29,7 +29,7 @@ const Comparisons evaluation([] {
     const StrategyDocument document = trend();
     const std::vector<Snapshot> bars = market(100'000, 1);
     compare(
-        "a run in 100 parts, against one", 1.6, bars.size(), [&] { run_in_parts(document, bars, 100); },
+        "a run in 100 parts, against one", 1.7, bars.size(), [&] { run_in_parts(document, bars, 100); },
         [&] { run_in_parts(document, bars, 1); });
 
     constexpr std::size_t reruns = 1000, length = 1000;

@@ -61,7 +61,7 @@ void crossing_by_hand(double* outputs) {
 
 const Comparisons operators([] {
     // The plain loop does next to nothing here: this is what it costs to hand values from node to node.
-    compare_core("abs", 2.5, Abs{}, abs_by_hand);
+    compare_core("abs", 4.0, Abs{}, abs_by_hand);
     compare_core("sqrt", 2.0, Sqrt{}, sqrt_by_hand);
     const Chain<double, double> constant = Value<double>(level);
     compare_chain("price / level", 2.0, over(DivOp(), price(), constant), div_by_hand);

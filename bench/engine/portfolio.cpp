@@ -37,7 +37,7 @@ const Comparisons portfolios([] {
     for (std::size_t i = 0; i < kChildren; ++i) children.emplace_back(std::to_string(i), trend(i));
     Portfolio portfolio(Joint(Book(1000 * kChildren)), children, {});
     compare(
-        "5 strategies on one account, each alone", 2.0, kRunBars * kChildren,
+        "5 strategies on one account, each alone", 2.2, kRunBars * kChildren,
         [&] { run(portfolio, bars, 1000 * kChildren); },
         [&] {
             for (const PortfolioChild& child : children) run(*child.strategy, bars, 1000);

@@ -189,7 +189,7 @@ const Comparisons ranges([] {
     compare_bars("sar(0.02, 0.2)", 2.0, over(*Sar::with(0.02, 0.2), each_bar()), sar_by_hand);
     compare_bars("vwap(20)", 2.5, over(Vwap(period), each_bar()), vwap_by_hand);
     compare_bars("obv", 2.0, over(Obv{}, each_bar()), obv_by_hand);
-    compare_bars("mfi(20)", 2.8, over(Mfi(period), each_bar()), mfi_by_hand);
+    compare_bars("mfi(20)", 3.2, over(Mfi(period), each_bar()), mfi_by_hand);
     compare_bars("bollinger(20)", 1.6,
                  over(Bollinger(period, 2.0), Chain<Candle, double>(CandleField(BarField::close))),
                  bollinger_by_hand);

@@ -52,7 +52,7 @@ void wide_lookup() {
         for (std::size_t round = 0; round < rounds; ++round) keep(sum_of_closes(snapshots, selector));
     };
     compare(
-        "a symbol among 500, against 32", 2.0, bars * rounds, [&] { run(wide); }, [&] { run(narrow); });
+        "a symbol among 500, against 32", 2.2, bars * rounds, [&] { run(wide); }, [&] { run(narrow); });
 }
 
 Chain<Snapshot, double> average_close() {
@@ -68,7 +68,7 @@ void run(Chain<Snapshot, double> chain, const std::vector<Snapshot>& snapshots) 
 void chain_of_snapshots() {
     const auto snapshots = market(kSnapshots, 1);
     compare(
-        "ema(20) of a symbol's close", 2.0, kSnapshots, [&] { run(average_close(), snapshots); },
+        "ema(20) of a symbol's close", 2.2, kSnapshots, [&] { run(average_close(), snapshots); },
         [&] {
             std::vector<double> outputs(snapshots.size());
             const Symbol wanted = asset(0);

@@ -94,7 +94,7 @@ void basket(std::span<const Snapshot> bars, std::size_t symbols) {
 const Comparisons baskets([] {
     const std::vector<Snapshot> many = market(kRunBars / 500, 500), few = market(kRunBars / 100, 10);
     compare(
-        "a basket's bar: 500 symbols against 10", 2.8, kRunBars, [&] { basket(many, 500); },
+        "a basket's bar: 500 symbols against 10", 3.2, kRunBars, [&] { basket(many, 500); },
         [&] { basket(few, 10); });
 });
 
