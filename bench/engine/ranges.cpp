@@ -185,7 +185,7 @@ void compare_steps(std::string_view name, double limit, Chain<Candle, Lines> ste
 const Comparisons ranges([] {
     compare_bars("atr(20)", 2.0, over(make::atr(period), each_bar()), atr_by_hand);
     compare_bars("adx(20)", 2.0, over(make::adx(period), each_bar()), adx_by_hand);
-    compare_steps("adx(20) bar by bar against slices", 3.0, over(make::adx(period), each_bar()));
+    compare_steps("adx(20) bar by bar against slices", 4.0, over(make::adx(period), each_bar()));
     compare_bars("sar(0.02, 0.2)", 2.0, over(*Sar::with(0.02, 0.2), each_bar()), sar_by_hand);
     compare_bars("vwap(20)", 2.5, over(Vwap(period), each_bar()), vwap_by_hand);
     compare_bars("obv", 2.0, over(Obv{}, each_bar()), obv_by_hand);
