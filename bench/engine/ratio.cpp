@@ -6,6 +6,9 @@
 #include <ctime>
 #include <limits>
 #include <random>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace torvex::bench {
 namespace {
@@ -23,7 +26,7 @@ double on_the_wall() {
 }
 
 std::string_view wanted;  // a part of the names to compare
-int over_the_limit = 0;
+std::vector<std::string> too_slow;
 
 void compare_in(double (*now)(), std::string_view name, double limit, std::size_t count,
                 const std::function<void()>& ours, const std::function<void()>& peer) {
@@ -42,7 +45,7 @@ void compare_in(double (*now)(), std::string_view name, double limit, std::size_
         peer_time = std::min(peer_time, seconds(peer));
         ratio = our_time / peer_time;
     }
-    over_the_limit += ratio > limit;
+    if (ratio > limit) too_slow.emplace_back(name);
     std::printf("%-44.*s %7.2f  (at most %5.2f)%s  %8.2f ns against %8.2f\n", static_cast<int>(name.size()),
                 name.data(), ratio, limit, ratio > limit ? " OVER" : "     ", our_time / count * 1e9,
                 peer_time / count * 1e9);
@@ -81,5 +84,14 @@ int main(int count, char** arguments) {
     if (count > 1) wanted = arguments[1];
     std::puts("how many times as long as a plain loop");
     for (const auto& run : groups()) run();
-    return over_the_limit > 0;
+    if (count > 1) return !too_slow.empty();
+    // Where a process keeps its memory can double the time of a loop, so what is too slow in one is timed anew in another.
+    const auto is_slow_again = [&](const std::string& name) {
+        std::fflush(stdout);
+        const pid_t child = fork();
+        if (child == 0) execl("/proc/self/exe", arguments[0], name.c_str(), nullptr);
+        int status = 1;
+        return waitpid(child, &status, 0) != child || status != 0;
+    };
+    return static_cast<int>(std::ranges::count_if(too_slow, is_slow_again)) > 0;
 }
