@@ -89,9 +89,12 @@ int main(int count, char** arguments) {
     const auto is_slow_again = [&](const std::string& name) {
         std::fflush(stdout);
         const pid_t child = fork();
-        if (child == 0) execl("/proc/self/exe", arguments[0], name.c_str(), nullptr);
+        if (child == 0) {
+            execl("/proc/self/exe", arguments[0], name.c_str(), nullptr);
+            _exit(1);
+        }
         int status = 1;
         return waitpid(child, &status, 0) != child || status != 0;
     };
-    return static_cast<int>(std::ranges::count_if(too_slow, is_slow_again)) > 0;
+    return std::ranges::count_if(too_slow, is_slow_again) > 0;
 }
