@@ -110,8 +110,9 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
     for (const auto& [symbol, guards] : std::exchange(state().guards, {})) symbols.insert(symbol);
     own = std::move(now);
     drop_left_parts();
+    // What nobody could read may have been sold by a stop already: the next bar guards what is left.
     for (const Symbol& symbol : symbols) {
-        if (wishes_.is_held_back(symbol) || keep_guarded(*flow_, symbol)) continue;
+        if (wishes_.is_held_back(symbol) || (is_read_ && keep_guarded(*flow_, symbol))) continue;
         for (const GuardedPart& part : parts) {
             if (part.symbol == symbol && part.order) {
                 (void)refuse(*part.order, symbol, OrderKind::stop, WalletError::venue_failure);

@@ -64,9 +64,11 @@ public:
     bool is_waiting(OrderId order) const override { return wishes_.has(order); }
     void stay_out(const Symbol& symbol, Side of_entry) override { wishes_.stay_out(symbol, of_entry); }
     void only_watch() override { wishes_.set_watching(state().run.has_value()); }
-    // Whoever holds nothing and waits for nothing has nothing to leave.
+    bool only_watches() const override { return wishes_.is_watching(); }
+    // Whoever holds nothing and waits for nothing has nothing to leave. Children can hold against each other.
     bool has_to_leave() const override {
-        return wishes_.is_watching() && (!positions().empty() || !state().wishes.empty());
+        return wishes_.is_watching() &&
+               (!positions().empty() || !state().wishes.empty() || !state().run->parts.empty());
     }
 
     // What the account tracks. The state of another kind of account is none, and ignored.

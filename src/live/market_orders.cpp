@@ -133,6 +133,7 @@ void LiveWallet::send_orders() {
     const SymbolTable<Wish> due = sends ? wishes_.take_due(true) : SymbolTable<Wish>();
     if (due.empty()) return;
     (void)send(due);
+    if (!is_read_) return;
     // Guards that came with them have waited for this.
     for (const auto& [symbol, wish] : due) {
         keep_guarded(*flow_, symbol);

@@ -9,6 +9,8 @@ using namespace std::chrono_literals;
 using Sense = LiveError::Sense;
 
 constexpr std::int64_t kPatience = 15'000;  // in milliseconds
+// How long a busy venue may not find an order that it has taken. Until then nobody takes it for gone.
+constexpr std::int64_t kUnlisted = 600'000;
 
 // Client ids are a mark, a time and, where the venue has room for them, random digits.
 constexpr std::string_view kPrefix = "torvex";
@@ -117,6 +119,7 @@ Answer<void> OrderFlow::place_whole(const LiveOrder& order) {
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 1000ms;; pause *= 2) {
         const Answer<void> sent = send(order);
+        if (!sent && sent.error().sense == Sense::refused) venue_->doubt_grids();
         if (sent || sent.error().sense == Sense::refused || venue_->now() + pause.count() >= deadline)
             return sent;
         venue_->wait(pause);
@@ -224,7 +227,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
         // A new order can be missing for a moment. An old one was never there, or it is forgotten; but one that
         // was there is looked for twice.
         const bool is_sure = !order.is_known || std::exchange(order.is_missing, true);
-        order.is_over = is_sure && venue_->now() > order.expiry + kLate;
+        order.is_over = is_sure && venue_->now() > order.expiry + (order.is_known ? kUnlisted : kLate);
         if (!is_sure) ++news_;
         return;
     }

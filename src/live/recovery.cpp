@@ -9,7 +9,10 @@ namespace {
 using Sense = LiveError::Sense;
 
 constexpr std::int64_t kClockError = 60'000;  // what the times in client ids and the venue's may differ by
-constexpr double kSameSize = 0.001;           // what an order of whole lots may differ by from what it closes
+// How far back orders may be unknown though the account was read after them: those of a second process that has gone on from
+// the same state at the same time.
+constexpr std::int64_t kBeside = 600'000;
+constexpr double kSameSize = 0.001;  // what an order of whole lots may differ by from what it closes
 
 }  // namespace
 
@@ -139,11 +142,13 @@ Answer<void> OrderFlow::recover() {
     }
     for (const auto& [symbol, mark] : state.marks) venue_->call_it(symbol);
     if (state.held.by_asset.empty()) recover_holdings();
+    const std::int64_t since = recovery_->since - kBeside;
     Answer<std::vector<LiveOrder>> found =
-        venue_->find_orders(recovery_->mark, std::max<std::int64_t>(recovery_->since - kClockError, 0));
+        venue_->find_orders(recovery_->mark, std::max<std::int64_t>(since - kClockError, 0));
     if (!found) return std::unexpected(found.error());
     std::erase_if(*found, [&](const LiveOrder& order) {
-        return sent_at(order) <= recovery_->since || find(order.client_id);
+        const bool is_known = sent_at(order) <= recovery_->since && state.own_ids.contains(order.venue_id);
+        return sent_at(order) <= since || is_known || find(order.client_id);
     });
     std::ranges::sort(*found, {}, &LiveOrder::client_id);
     // One that has traded in the meantime can be in two of the venue's lists.
@@ -169,7 +174,13 @@ Answer<void> OrderFlow::recover() {
         state.own_ids.by_id[order.venue_id] = venue_->now();
         if (order.is_leg()) recover_guards(order);
         state.orders.push_back(order);
-        if ((*states)[i]) learn(state.orders.back(), *(*states)[i]);
+        if (!(*states)[i]) continue;
+        learn(state.orders.back(), *(*states)[i]);
+        if (!state.run || sent_at(order) > recovery_->since) continue;
+        // The last process has seen its trades, and taken them for those of the user.
+        const Traded& traded = state.orders.back().traded;
+        state.run->others_cash += toward(order.side, traded.cost) + traded.fee;
+        state.held.by_asset[venue_->asset_of(order.symbol)] -= toward(order.side, traded.units);
     }
     recovery_.reset();
     return {};

@@ -24,6 +24,8 @@ std::span<GuardedPart> Clearing::guard() {
 }
 
 void Clearing::submit_triggers(Wallet& account) {
+    // An account that only watches leaves its orders as they are, and they go on closing what they were placed for.
+    if (const Outbox* outbox = account.outbox(); outbox && outbox->only_watches()) return;
     guarded.clear();
     for (const auto& own : triggers) {
         for (const auto& entry : own) guarded.push_back(entry.first);

@@ -100,6 +100,7 @@ public:
     // The run only takes bars in from here on, and no order goes out. Where there is something to leave, its strategy is
     // asked all the same: the next run that trades leaves it.
     virtual void only_watch() = 0;
+    virtual bool only_watches() const = 0;
     virtual bool has_to_leave() const = 0;
 
 protected:

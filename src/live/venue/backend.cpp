@@ -14,7 +14,8 @@ using Sense = LiveError::Sense;
 constexpr int kAttempts = 4;
 constexpr std::int64_t kPatience = 15'000;  // after which there is no other attempt, in milliseconds
 constexpr std::int64_t kCrowd = 60'000;     // the same where others keep the venue busy
-constexpr std::int64_t kSilence = 500;      // after which an interrupted program no longer waits
+constexpr std::int64_t kGridAge = 3'600'000, kNewGrid = 5'000;
+constexpr std::int64_t kSilence = 500;  // after which an interrupted program no longer waits
 constexpr std::chrono::milliseconds kFirstPause{500};
 
 // Wed, 30 Dec 2026 15:36:00 GMT
@@ -34,10 +35,21 @@ std::optional<std::int64_t> http_date(std::string_view text) {
 }  // namespace
 
 Answer<InstrumentGrid> VenueBackend::grid(const Symbol& symbol) {
-    if (const InstrumentGrid* known = grids_.find(symbol)) return *known;
+    const KnownGrid* known = grids_.find(symbol);
+    if (known && !is_outdated(known->read_at)) return known->grid;
     Answer<InstrumentGrid> grid = fetch_grid(symbol);
-    if (grid) grids_[symbol] = *grid;
+    if (grid) {
+        grids_[symbol] = {*grid, now()};
+    } else if (known && grid.error().sense != Sense::refused) {
+        return known->grid;
+    }
     return grid;
+}
+
+// Many orders can be refused at once, for whatever reason.
+bool VenueBackend::is_outdated(std::int64_t read_at) const {
+    const std::int64_t age = now() - read_at;
+    return age >= kGridAge || (age >= kNewGrid && read_at <= doubted_at_);
 }
 
 // A venue that answers is let finish: what is asked for on a bar may be needed for an order.

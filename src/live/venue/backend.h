@@ -66,8 +66,10 @@ public:
 
     virtual VenueTraits traits() const = 0;
 
-    // Asks once for each symbol.
+    // Asks once an hour for each symbol: venues change their lots and ticks while a process goes on.
     Answer<InstrumentGrid> grid(const Symbol& symbol);
+    // An order was refused, perhaps because they have just changed.
+    void doubt_grids() { doubted_at_ = now(); }
 
     // Where the venue has several names for a symbol, its answers are read as if they had this one.
     virtual void call_it(const Symbol&) {}
@@ -124,6 +126,9 @@ protected:
     // was asked too much is given a rest, so a long list goes on with the page that it has refused.
     Answer<Json> ask(const std::function<http::Request()>& sign);
 
+    // Whether what was read of grids at that time is to be read anew.
+    bool is_outdated(std::int64_t read_at) const;
+
     virtual Answer<Json> unwrap(int status, const Json& answer) const = 0;
     virtual Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) = 0;
 
@@ -135,7 +140,12 @@ private:
     int patience_ = 0;
     std::optional<std::int64_t> silent_since_;  // the first request that the venue has not answered
     std::int64_t clock_ahead_ = 0;
-    SymbolTable<InstrumentGrid> grids_;
+    struct KnownGrid {
+        InstrumentGrid grid;
+        std::int64_t read_at;
+    };
+    SymbolTable<KnownGrid> grids_;
+    std::int64_t doubted_at_ = 0;
 };
 
 // The address's part that some venues want signed: path and query, exactly as they are sent.

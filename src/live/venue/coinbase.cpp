@@ -14,6 +14,8 @@ using Stage = OrderState::Stage;
 constexpr std::string_view kRoot = "/api/v3/brokerage";
 // How far from its trigger a stop may still trade. Where the price jumps over the limit, the order stays unfilled.
 constexpr double kRoomOfStops = 0.05;
+// By how many seconds this machine's clock may be ahead: a token that begins later than the venue's clock is refused.
+constexpr std::int64_t kClockRoom = 10;
 
 bool is_true(const Json& value) { return value.boolean() && *value.boolean(); }
 
@@ -78,8 +80,8 @@ http::Request CoinbaseBackend::signed_request(const std::string& path, Query que
         {"alg", "ES256"}, {"kid", access_.key_name}, {"nonce", hexadecimal(random())}, {"typ", "JWT"}};
     const Json claims = Json::Object{{"iss", "cdp"},
                                      {"sub", access_.key_name},
-                                     {"nbf", seconds},
-                                     {"exp", expiry ? expiry / 1000 : seconds + 120},
+                                     {"nbf", seconds - kClockRoom},
+                                     {"exp", expiry ? expiry / 1000 : seconds - kClockRoom + 120},
                                      {"uri", (body.empty() ? "GET " : "POST ") + host + whole}};
     const std::string token = base64_for_addresses(header.write()) + '.' + base64_for_addresses(claims.write());
     const std::string signature = base64_for_addresses(access_.key.sign(token));
@@ -233,7 +235,8 @@ Answer<std::vector<Answer<OrderState>>> CoinbaseBackend::look_up(std::span<const
     std::vector<Answer<OrderState>> states;
     for (const LiveOrder& order : orders) {
         std::string id = order.venue_id;
-        if (id.empty() && now() < order.expiry) {
+        const bool is_new = id.empty();
+        if (is_new && now() < order.expiry) {
             // The same order sent again is not a second one: the venue answers with the first.
             const Answer<std::string> placed = place(order);
             if (!placed && placed.error().sense != Sense::refused) return std::unexpected(placed.error());
@@ -252,6 +255,8 @@ Answer<std::vector<Answer<OrderState>>> CoinbaseBackend::look_up(std::span<const
         }
         Answer<OrderState> state = state_of(id);
         if (!state && state.error().sense != Sense::refused) return std::unexpected(state.error());
+        // The venue has just named it, though it can't be asked for it yet.
+        if (state && is_new && state->stage == Stage::absent) state = OrderState{Stage::working, id};
         states.push_back(std::move(state));
     }
     return states;

@@ -101,23 +101,27 @@ Answer<void> KrakenBackend::load_pairs() {
         ask([&] { return http::Request{.address = base_url() + "/0/public/AssetPairs"}; });
     if (!pairs) return std::unexpected(pairs.error());
     if (!pairs->object()) return decode_error("AssetPairs `result` is not an object", Sense::unclear);
+    pairs_read_at_ = now();
     for (const auto& [key, row] : *pairs->object()) {
         const std::string base = text_of(row["base"]), quote = text_of(row["quote"]),
                           other = text_of(row["altname"]);
         const std::uint64_t* lot_decimals = row["lot_decimals"].unsigned_integer();
         const std::uint64_t* price_decimals = row["pair_decimals"].unsigned_integer();
-        if (base.empty() || !lot_decimals || !price_decimals || places_.contains(key)) continue;
+        if (base.empty() || !lot_decimals || !price_decimals) continue;
+        const InstrumentGrid grid{.lot_step = power_of_tenth(*lot_decimals),
+                                  .min_size = parse_num(row["ordermin"]).value_or(0.0),
+                                  .min_cost = parse_num(row["costmin"]).value_or(0.0),
+                                  .tick = parse_num(row["tick_size"]).value_or(power_of_tenth(*price_decimals)),
+                                  .lot_decimals = *lot_decimals,
+                                  .tick_decimals = *price_decimals};
+        if (const auto place = places_.find(key); place != places_.end()) {
+            Pair& known = pairs_[place->second];
+            if (known.base == base && known.quote == quote) known.grid = grid;
+            continue;
+        }
         places_[key] = pairs_.size();
         if (!other.empty()) places_[other] = pairs_.size();
-        pairs_.push_back({other.empty() ? key : other,
-                          base,
-                          quote,
-                          {.lot_step = power_of_tenth(*lot_decimals),
-                           .min_size = parse_num(row["ordermin"]).value_or(0.0),
-                           .min_cost = parse_num(row["costmin"]).value_or(0.0),
-                           .tick = parse_num(row["tick_size"]).value_or(power_of_tenth(*price_decimals)),
-                           .lot_decimals = *lot_decimals,
-                           .tick_decimals = *price_decimals}});
+        pairs_.push_back({other.empty() ? key : other, base, quote, grid});
         // "XBT/USD" has the names by which people and balances know XXBT and ZUSD.
         const std::string shown = text_of(row["wsname"]);
         const std::size_t slash = std::min(shown.find('/'), shown.size());
@@ -155,7 +159,8 @@ std::string KrakenBackend::code_of(const std::string& asset) const {
 }
 
 Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
-    if (!find_pair(symbol.str())) {
+    // One answer tells of all pairs, and serves those that are asked for together.
+    if (!find_pair(symbol.str()) || is_outdated(pairs_read_at_)) {
         if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
     }
     const Pair* pair = find_pair(symbol.str());

@@ -62,6 +62,7 @@ private:
     std::string quote_ccy_;
     std::uint64_t last_nonce_ = 0;
     std::vector<Pair> pairs_;
+    std::int64_t pairs_read_at_ = 0;
     std::map<std::string, std::size_t, std::less<>> places_;  // of the pairs, by each of their names
     std::map<std::string, std::string> assets_;               // the code of an asset, by its other names
 };

@@ -21,6 +21,10 @@ constexpr std::string_view kTooOften[] = {"50011", "50061"};
 constexpr std::string_view kTriggered[] = {"51412", "51416"};
 constexpr const char *kNoSuchOrder = "51603", *kNoSuchInstrument = "51001";
 
+// Where there is none, the venue writes an empty text. Anything else that can't be read is not known.
+std::optional<double> amount_of(const Json& value) {
+    return value.text() && value.text()->empty() ? std::optional(0.0) : parse_num(value);
+}
 std::int64_t time_of(const Json& value) { return parse_integer<std::int64_t>(text_of(value)).value_or(0); }
 bool is_one_of(std::string_view code, std::span<const std::string_view> codes) {
     return std::ranges::find(codes, code) != codes.end();
@@ -104,7 +108,8 @@ Answer<Json> OkxBackend::unwrap(int status, const Json& answer) const {
         return error_of(status, "sCode", *row_code, message ? *message : "order rejected");
     }
     if (code && *code != "0") return error_of(status, "code", *code, text_of(answer["msg"]));
-    return rows ? answer["data"] : Json(Json::List());
+    if (!code || !rows) return decode_error("response carries neither `code` nor `data`", Sense::unclear);
+    return answer["data"];
 }
 
 Answer<Json::List> OkxBackend::get(const std::string& path, const Query& query) {
@@ -151,23 +156,24 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
     const Json::List none, &listed = rows ? *rows->list() : none;
     const auto row =
         std::ranges::find_if(listed, [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
-    const auto lot = row == listed.end() ? std::nullopt : parse_num((*row)["lotSz"]);
-    const auto tick = lot ? parse_num((*row)["tickSz"]) : std::nullopt;
-    if (!tick) return no_instrument(symbol);
+    if (row == listed.end()) return no_instrument(symbol);
+    const auto lot = parse_num((*row)["lotSz"]), tick = parse_num((*row)["tickSz"]),
+               value = parse_num((*row)["ctVal"]);
+    if (!lot || !tick || !value || *value <= 0.0)
+        return decode_error(fill("the contract of {} can't be read", symbol.str()), Sense::unclear);
     if (text_of((*row)["ctType"]) == "inverse") {
         return decode_error(fill("{} is an inverse contract, whose size is an amount of money", symbol.str()));
     }
     if (const std::string money = text_of((*row)["settleCcy"]); !money.empty() && money != "USDT") {
         return decode_error(fill("{} is settled in {}, and the account's money is USDT", symbol.str(), money));
     }
-    const double value = parse_num((*row)["ctVal"]).value_or(1.0),
-                 none_said = std::numeric_limits<double>::infinity();
+    const double none_said = std::numeric_limits<double>::infinity();
     return InstrumentGrid{.lot_step = *lot,
                           .min_size = parse_num((*row)["minSz"]).value_or(0.0),
                           .max_size = std::fmin(parse_num((*row)["maxMktSz"]).value_or(none_said),
                                                 parse_num((*row)["maxStopSz"]).value_or(none_said)),
                           .tick = *tick,
-                          .contract_value = value > 0.0 ? value : 1.0,
+                          .contract_value = *value,
                           .lot_decimals = decimals_of(text_of((*row)["lotSz"])),
                           .tick_decimals = decimals_of(text_of((*row)["tickSz"]))};
 }
@@ -201,19 +207,19 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
     for (const Json& row : *positions) {
         const std::string name = text_of(row["instId"]);
         if (const auto lever = parse_num(row["lever"])) account.leverage[name] = *lever;
-        const std::string size = text_of(row["pos"]);
-        const auto contracts = size.empty() ? 0.0 : parse_num(row["pos"]);
+        const auto contracts = amount_of(row["pos"]);
         if (!contracts)
             return decode_error(fill("the position in {} has no readable `pos`", name), Sense::unclear);
         if (is_flat(*contracts)) continue;
         const Answer<InstrumentGrid> grid = this->grid(Symbol(name));
         if (!grid && grid.error().sense == Sense::refused) continue;  // it is settled in other money
         if (!grid) return std::unexpected(grid.error());
-        const auto price = parse_num(row["markPx"]);
+        const auto price = parse_num(row[parse_num(row["markPx"]) ? "markPx" : "last"]);
+        if (!price) return decode_error(fill("the position in {} has no readable price", name), Sense::unclear);
         const double units = *contracts * grid->contract_value;
         VenueHolding& holding = account.holdings[name];
         holding = {holding.units + units, price};
-        account.cash -= units * price.value_or(0.0);
+        account.cash -= units * *price;
     }
     return account;
 }
@@ -327,7 +333,10 @@ Answer<OrderState> OkxBackend::state_of_order(const Symbol& symbol, const char* 
     const Json& row = rows->front();
     const std::string state = text_of(row["state"]);
     const bool is_over = state == "filled" || state == "canceled" || state == "mmp_canceled";
-    const double units = parse_num(row["accFillSz"]).value_or(0.0) * grid->contract_value;
+    const auto filled = amount_of(row["accFillSz"]);
+    if (state.empty() || text_of(row["ordId"]).empty() || !filled || (state == "filled" && *filled <= 0.0))
+        return decode_error("an order has no readable state", Sense::unclear);
+    const double units = *filled * grid->contract_value;
     const auto price = parse_num(row["avgPx"]);
     if (units > 0.0 && !price) return decode_error("a filled order has no readable `avgPx`", Sense::unclear);
     const double fee = std::fmax(-parse_num(row["fee"]).value_or(0.0), 0.0);
@@ -344,6 +353,8 @@ Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
 
     const Json& row = rows->front();
     const std::string state = text_of(row["state"]);
+    if (state.empty() || text_of(row["algoId"]).empty())
+        return decode_error("a stop or a take-profit has no readable state", Sense::unclear);
     const bool is_waiting = state == "live" || state == "pause" || state == "partially_effective";
     OrderState leg{is_waiting ? Stage::working : Stage::over, text_of(row["algoId"])};
     leg.parts = parts_of(row);
@@ -400,6 +411,10 @@ Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, st
             const std::string name = text_of(row[has_legs ? "algoClOrdId" : "clOrdId"]);
             const auto placed = parse_integer<std::int64_t>(text_of(row["cTime"]));
             if (!name.starts_with(mark) || placed.value_or(since) < since) continue;
+            const std::string side = text_of(row["side"]);
+            const auto size = parse_num(row["sz"]);
+            if ((side != "buy" && side != "sell") || !size || !row["instId"].text() || !row[id].text())
+                return decode_error(fill("the order {} can't be read", name), Sense::unclear);
             const Symbol symbol(text_of(row["instId"]));
             Answer<InstrumentGrid> grid = this->grid(symbol);
             if (!grid) grid = this->grid(symbol);  // what is left out here is forgotten for good
@@ -407,8 +422,8 @@ Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, st
             if (!grid) return std::unexpected(grid.error());
             LiveOrder& order = found.emplace_back(has_legs ? read_leg(row) : read_order(row));
             order.symbol = symbol;
-            order.side = text_of(row["side"]) == "buy" ? Side::buy : Side::sell;
-            order.units = parse_num(row["sz"]).value_or(0.0) * grid->contract_value;
+            order.side = side == "buy" ? Side::buy : Side::sell;
+            order.units = *size * grid->contract_value;
             order.client_id = name;
             order.venue_id = text_of(row[id]);
         }
@@ -422,6 +437,8 @@ Answer<VenueFill> OkxBackend::read_fill(const Json& row) {
     const std::string id = text_of(row["billId"]), side = text_of(row["side"]);
     const auto size = parse_num(row["fillSz"]), price = parse_num(row["fillPx"]);
     if (!parse_integer<std::int64_t>(id)) return decode_error("fill missing billId");
+    if (text_of(row["ordId"]).empty()) return decode_error("fill missing ordId");
+    if (!time_of(row["ts"])) return decode_error("fill missing ts");
     if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", in_quotes(side)));
     if (!size) return decode_error("fill missing fillSz");
     if (!price) return decode_error("fill missing fillPx");

@@ -177,6 +177,35 @@ TEST_P(Exits, StandUntilTheyAreCarriedOutOrTheRuleWantsInAgain) {
     }
 }
 
+// One leaves on a bar that was missed, and his stop trades before the next.
+TEST_P(Exits, TakeNoSiblingAlong) {
+    Days life(GetParam(), {{"10000", "00100", 95, 5}, {"10000", "00000", 80, 5}});
+    for (const bool trades : {true, true, false}) life.live({.trades = trades});
+    life.exchange.prices[life.coin] = 94;
+    life.exchange.trade_on();
+    life.live();
+    life.live();
+    EXPECT_EQ(life.owned(), 5);
+    EXPECT_EQ(life.stops(), "5 at 80");
+}
+
+// A stop has sold, its process has died, and the next one can't read the account.
+TEST_P(Exits, SellNothingThatCouldNotBeRead) {
+    Days life(GetParam(), {{"10000", "00000", 95, 5}, {"10000", "00000", 80, 5}});
+    life.live();
+    life.exchange.prices[life.coin] = 94;
+    life.live({}, false);
+    life.network.is_unanswered = [](const http::Request& request) {
+        return std::ranges::any_of(std::array{"account/positions", "BalanceEx", "brokerage/accounts"},
+                                   [&](const char* path) { return request.address.contains(path); });
+    };
+    life.live();
+    life.network.is_unanswered = nullptr;
+    life.live();
+    EXPECT_EQ(life.owned(), 5);
+    EXPECT_EQ(life.stops(), "5 at 80");
+}
+
 // A new size is no wish to stay.
 TEST_P(Exits, OutliveAVenueThatCannotBeReachedForDays) {
     for (const bool has_sibling : {false, true}) {

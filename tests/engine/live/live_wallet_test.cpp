@@ -212,6 +212,56 @@ TEST_P(LiveWallets, OrderApartWhereTwoProcessesGoOnFromOneState) {
     EXPECT_NEAR(second.position(market.symbol(1)).units, 2, 1e-9);
 }
 
+// As where a job is started twice. Whatever the second has bought is the run's, and has to be left by it.
+TEST_P(LiveWallets, FindWhatASecondProcessHasOrderedBesideThem) {
+    wallet.begin_run({});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    std::vector<LiveWallet> both{market.open(), market.open()};
+    const auto for_both = [&](auto what) { std::ranges::for_each(both, what); };
+    for_both([&](LiveWallet& each) {
+        ASSERT_TRUE(each.restore_state(state));
+        each.begin_run({});
+        each.advance(market.bars());
+    });
+    for_both([&](LiveWallet& each) { EXPECT_TRUE(each.set_position({coin, 2})); });
+    for_both([&](LiveWallet& each) { each.poll_fills(); });
+    LiveWallet next = market.open();
+    ASSERT_TRUE(next.restore_state(both[1].snapshot_state()));
+    next.begin_run({});
+    next.advance(market.bars());
+    EXPECT_NEAR(next.position(coin).units, 4, 1e-9);
+    EXPECT_NEAR(next.equity(), 100'000 - 0.4, 0.01);
+}
+
+// A busy venue can take an order, and not find it for a while.
+TEST_P(LiveWallets, ForgetNoOrderThatCannotBeFoundYet) {
+    Venue slow = GetParam();
+    std::int64_t found_from = 0;
+    slow.server = [&](Exchange& exchange, const http::Request& request) {
+        const std::string& address = request.address;
+        const bool is_look_up = address.ends_with("/QueryOrders") ||
+                                (address.ends_with("/trade/order") && request.body.empty()) ||
+                                (address.contains("/historical/") && !address.ends_with("s/historical/batch") &&
+                                 !address.ends_with("/fills"));
+        if (!is_look_up || exchange.now >= found_from) return GetParam().server(exchange, request);
+        return http::Response{.status = slow.name == std::string("coinbase") ? 404 : 200,
+                              .body = R"({"code": "51603", "data": [], "error": ["EOrder:Unknown order"]})"};
+    };
+    Marketplace market(slow);
+    market.exchange.parts = 0;
+    LiveWallet wallet = market.open();
+    wallet.begin_run({});
+    wallet.advance(market.bars());
+    found_from = market.exchange.now + 60'000;
+    EXPECT_TRUE(wallet.set_position({coin, 2}));
+    wallet.poll_fills();
+    market.network.pass(86'400'000);
+    wallet.advance(market.bars());
+    EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
+    EXPECT_NEAR(market.exchange.positions[coin], 2, 1e-9);
+}
+
 // It is listed among the open orders first, and then among the others.
 TEST_P(LiveWallets, FindAnOrderOnceThatTradesWhileItIsLookedFor) {
     bool is_next = false;
@@ -1144,6 +1194,37 @@ TEST(OkxAccounts, TradeAndGuardInPartsWhatIsTooLargeForOneOrder) {
         }
         EXPECT_LT(market.exchange.positions[coin], 0.1);
     }
+}
+
+// Venues change them while a process goes on.
+TEST(OkxAccounts, GoByTheLotsOfNow) {
+    Venue changing = venues()[0];
+    bool has_changed = false;
+    changing.server = [&](Exchange& exchange, const http::Request& request) {
+        const bool is_broken = request.body.contains("\"sz\":\"") && !request.body.contains("0\",\"tdMode\"");
+        if (has_changed && is_broken)
+            return http::Response{.status = 200, .body = R"({"code": "1", "data": [{"sCode": "51121"}]})"};
+        http::Response response = venues()[0].server(exchange, request);
+        const std::size_t lot = response.body.find(R"("lotSz":"0.1")");
+        if (has_changed && lot != std::string::npos) response.body.replace(lot, 13, R"("lotSz":"10")");
+        return response;
+    };
+    Marketplace market(changing);
+    market.exchange.parts = 0;
+    const Symbol coin = market.symbol(0);
+    LiveWallet wallet = market.open();
+    const auto next_day = [&] {
+        market.network.pass(86'400'000);
+        wallet.advance(market.bars());
+    };
+    next_day();
+    EXPECT_TRUE(wallet.set_position({coin, 5.55}));
+    has_changed = true;
+    next_day();
+    EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+    EXPECT_NEAR(market.exchange.orders.back().units, 5, 1e-9);
+    EXPECT_TRUE(wallet.close(coin));
+    EXPECT_NEAR(market.exchange.positions[coin], 0.55, 1e-9);
 }
 
 // The venue may not find the order that a stop has placed in the moment in which it trades, and tell of a part by then.

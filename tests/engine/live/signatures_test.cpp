@@ -152,6 +152,7 @@ TEST(OkxRequests, GoByTheClockOfTheVenue) {
     Post post;
     OkxBackend okx({"key", "secret", "phrase"}, post.outside());
     post.answer.headers = {{"Date", "Tue, 23 Mar 2021 10:00:00 GMT"}};
+    post.answer.body = R"({"code": "0", "data": []})";
     for (const char* time : {"2021-03-23T09:39:36.594Z", "2021-03-23T10:00:00.000Z"}) {
         (void)okx.fetch_leverage(Symbol("A"));
         EXPECT_EQ(value_of(post.last, "OK-ACCESS-TIMESTAMP"), time);
