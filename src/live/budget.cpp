@@ -2,9 +2,18 @@
 
 #include <algorithm>
 
+#include "live/checks.h"
+#include "live/fills.h"
 #include "wallet/target.h"
 
 namespace torvex {
+
+Ledger owned_now(const OrderFlow& flow, const Wallet& account) {
+    if (flow.state.run) return owned_by_run(flow);
+    Ledger owned{flow.account().cash};
+    for (const auto& [symbol, units] : account.positions()) owned.positions[symbol].units = units;
+    return owned;
+}
 
 Marks prices_now(OrderFlow& flow, const Ledger& owned, const SymbolTable<Wish>& wishes) {
     Marks prices;
@@ -18,10 +27,6 @@ Marks prices_now(OrderFlow& flow, const Ledger& owned, const SymbolTable<Wish>& 
         if (price > 0.0) prices[symbol] = price;
     }
     return prices;
-}
-
-LiveError cant_be_short(const Symbol& symbol) {
-    return {fill("{} can't be sold short at this venue", symbol.str()), LiveError::Sense::refused};
 }
 
 std::vector<Claim> Budget::claims_of(const SymbolTable<Wish>& wishes) const {
@@ -59,15 +64,15 @@ void Budget::fit(std::vector<Claim>& purchases) const {
     const double room = 1.0 + traits.purchase_room, money = std::fmax(account.funds(), 0.0);
     double cost = 0.0;
     for (const Claim& claim : purchases) cost += claim.change() * claim.price * room;
-    const double part = cost > money ? money / cost : 1.0;
+    const double share = cost > money ? money / cost : 1.0;
     // What earlier purchases have left for their fees is no money to enter with: a strategy that is in with that little
     // would not enter again.
     const double crumb = flow.state.run ? 2.0 * traits.purchase_room * equity : 0.0;
     for (Claim& claim : purchases) {
-        claim.target = claim.held + claim.change() * part;
+        claim.target = claim.held + claim.change() * share;
         const bool is_crumb =
             is_flat(claim.held) && claim.target * claim.price < crumb && claim.asked * claim.price > crumb;
-        if (is_crumb || (!claim.is_share && part * room * room < 1.0))
+        if (is_crumb || (!claim.is_share && share * room * room < 1.0))
             claim.refusal = WalletError::insufficient_funds;
     }
 }

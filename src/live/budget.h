@@ -8,17 +8,17 @@
 
 namespace torvex {
 
+// What whoever trades owns, with what he was not told of yet.
+Ledger owned_now(const OrderFlow& flow, const Wallet& account);
+
 // What is held and what is asked for may have moved on since the last bar.
 Marks prices_now(OrderFlow& flow, const Ledger& owned, const SymbolTable<Wish>& wishes);
-
-// Spot venues lend no coins.
-LiveError cant_be_short(const Symbol& symbol);
 
 struct Budget {
     OrderFlow& flow;
     const Wallet& account;
     const Marks& prices;
-    Ledger owned;
+    Ledger owned = owned_now(flow, account);
 
     // In their order: those that only make a position smaller come first.
     std::vector<Claim> claims_of(const SymbolTable<Wish>& wishes) const;

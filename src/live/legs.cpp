@@ -32,23 +32,20 @@ std::optional<LiveOrder> sprung_at(const LiveOrder& leg, double price) {
 
 struct Legs {
     bool reduce = true;    // the position, and never turn it round
-    double guarded = 0.0;  // by the parts so far
+    double guarded = 0.0;  // of the holdings so far
     std::vector<LiveOrder> resting{};
     std::vector<LiveOrder> watched{};  // for which there is no room at the venue
 };
 
-// Those that have orders of their own.
-const std::vector<OwnedPart>& parts(const OrderFlow& flow) {
-    return flow.state.run ? flow.state.run->parts : flow.state.left;
+// Whether some of a position has orders of its own.
+bool has_holdings(const OrderFlow& flow, const Symbol& symbol) {
+    const std::vector<LiveHolding>& holdings = flow.trader().holdings;
+    return std::ranges::find(holdings, symbol, &LiveHolding::symbol) != holdings.end();
 }
 
-bool has_parts(const OrderFlow& flow, const Symbol& symbol) {
-    return std::ranges::find(parts(flow), symbol, &OwnedPart::symbol) != parts(flow).end();
-}
-
-// As much of a part as there is of the position, which is taken off.
-double take(double& position, double part) {
-    const double taken = part > 0.0 ? std::clamp(position, 0.0, part) : std::clamp(position, part, 0.0);
+// As many of the units as there are of the position, which loses them.
+double take(double& position, double units) {
+    const double taken = units > 0.0 ? std::clamp(position, 0.0, units) : std::clamp(position, units, 0.0);
     position -= taken;
     return taken;
 }
@@ -70,11 +67,11 @@ LiveOrder take_linked(std::optional<LiveOrder>& stop, std::optional<LiveOrder>& 
     return linked;
 }
 
-void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const InstrumentGrid& grid) {
-    const double held = part.units;
-    const Guards& guards = part.guards;
+void add_legs(const OrderFlow& flow, Legs& legs, const LiveHolding& holding, const InstrumentGrid& grid) {
+    const double held = holding.units;
+    const Guards& guards = holding.guards;
     const VenueTraits traits = flow.venue().traits();
-    // Parts end within a lot, but together they have as many as the position.
+    // Holdings end within a lot, but together they have as many as the position.
     const double before = grid.lots(std::exchange(legs.guarded, legs.guarded + std::fabs(held))),
                  whole = grid.lots(grid.lots(legs.guarded) - before);
     const auto leg_for = [&](const std::optional<Guard>& guard, OrderKind kind) -> std::optional<LiveOrder> {
@@ -83,7 +80,7 @@ void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const In
         const double asked = units_of(guard->size, guard->trigger, means), price = grid.on_tick(guard->trigger);
         const double units = asked < std::fabs(held) ? grid.lots(asked) : whole;
         if (grid.is_too_small(units, price)) return std::nullopt;
-        return LiveOrder{.symbol = part.symbol,
+        return LiveOrder{.symbol = holding.symbol,
                          .side = held > 0.0 ? Side::sell : Side::buy,
                          .kind = kind,
                          .units = units,
@@ -92,7 +89,7 @@ void add_legs(const OrderFlow& flow, Legs& legs, const OwnedPart& part, const In
                          .reduces = legs.reduce,
                          .is_of_run = flow.state.run.has_value(),
                          .id = guard->id,
-                         .client_id = part.mark};
+                         .client_id = holding.mark};
     };
     std::optional<LiveOrder> stop = leg_for(guards.stop, OrderKind::stop),
                              target = leg_for(guards.take_profit, OrderKind::take_profit);
@@ -129,21 +126,22 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
     }
     // Children can hold against each other. Then the account has less than one of them, who closes all that he has.
     const double way = free < -kFlat ? -1.0 : 1.0;  // a rounding is no side
-    const auto is_against = [&](const OwnedPart& part) {
-        return flow.state.run && part.symbol == symbol && !part.is_leaving && part.units * way < 0.0;
+    const auto is_against = [&](const LiveHolding& held) {
+        return flow.state.run && held.symbol == symbol && !held.is_leaving && held.units * way < 0.0;
     };
     Legs legs;
-    for (const OwnedPart& part : parts(flow) | std::views::filter(is_against)) {
+    const std::vector<LiveHolding>& holdings = flow.trader().holdings;
+    for (const LiveHolding& held : holdings | std::views::filter(is_against)) {
         if (flow.venue().traits().is_spot) continue;
         legs.reduce = false;
-        free -= part.units;
+        free -= held.units;
     }
-    for (OwnedPart part : parts(flow)) {
-        if (part.symbol != symbol) continue;
-        if (!is_against(part)) part.units = take(free, part.units);
-        add_legs(flow, legs, part, grid);
+    for (LiveHolding held : holdings) {
+        if (held.symbol != symbol) continue;
+        if (!is_against(held)) held.units = take(free, held.units);
+        add_legs(flow, legs, held, grid);
     }
-    if (const Guards* guards = flow.state.guards.find(symbol))
+    if (const Guards* guards = flow.trader().guards.find(symbol))
         add_legs(flow, legs, {.symbol = symbol, .units = free, .guards = *guards}, grid);
     split(legs.resting, grid.most());
     return legs;
@@ -152,7 +150,7 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
 // Whoever has made the position smaller has sold his own units first.
 void fit_left_positions(OrderFlow& flow, const Symbol& symbol) {
     double rest = flow.own(symbol);
-    std::erase_if(flow.state.left, [&](OwnedPart& left) {
+    std::erase_if(flow.state.user.holdings, [&](LiveHolding& left) {
         if (left.symbol != symbol) return false;
         return is_flat(left.units = take(rest, left.units));
     });
@@ -175,9 +173,11 @@ bool spring(OrderFlow& flow, const Symbol& symbol, const Legs& legs, const std::
     }
     if (sprung.empty()) return false;
     const double position = flow.own(symbol);
-    // What guards the other parts rests on.
+    // What guards the other holdings rests on.
     const auto is_in_the_way = [&](const LiveOrder& order) {
-        const auto is_for_same = [&](const LiveOrder& leg) { return flow.part_of(leg) == flow.part_of(order); };
+        const auto is_for_same = [&](const LiveOrder& leg) {
+            return flow.holding_of(leg) == flow.holding_of(order);
+        };
         return order.is_leg() &&
                (!serving.contains(order.client_id) || std::ranges::any_of(sprung, is_for_same));
     };
@@ -200,7 +200,7 @@ std::set<std::string> drop_served(OrderFlow& flow, const Symbol& symbol, std::ve
                                   const InstrumentGrid& grid) {
     const auto is_of_same_run = [&](const LiveOrder& resting, const LiveOrder& leg) {
         if (flow.state.run) return true;
-        const OwnedPart *left = flow.part_of(resting), *wanted = flow.part_of(leg);
+        const LiveHolding *left = flow.holding_of(resting), *wanted = flow.holding_of(leg);
         return left && wanted ? left->mark == wanted->mark : left == wanted;
     };
     std::set<std::string> serving;
@@ -221,19 +221,20 @@ std::set<std::string> drop_served(OrderFlow& flow, const Symbol& symbol, std::ve
 // Whether all that the account has of a symbol is a single strategy's. Then no order that only reduces it can trade what is
 // somebody else's.
 bool is_all_of_one(const OrderFlow& flow, const Symbol& symbol) {
-    return flow.state.run && !rests_once(flow, symbol) && !has_parts(flow, symbol);
+    return flow.state.run && !rests_once(flow, symbol) && !has_holdings(flow, symbol);
 }
 
 Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     const auto is_resting_leg = rests_for(flow, symbol);
-    flow.state.guards.erase_if(symbol, [](const Guards& guards) { return guards.is_empty(); });
-    if (!flow.state.guards.find(symbol) && !has_parts(flow, symbol) &&
+    SymbolTable<Guards>& all_guards = flow.trader().guards;
+    all_guards.erase_if(symbol, [](const Guards& guards) { return guards.is_empty(); });
+    if (!all_guards.find(symbol) && !has_holdings(flow, symbol) &&
         std::ranges::none_of(flow.state.orders, is_resting_leg)) {
         return {};
     }
     if (!flow.settle(symbol)) return {};  // the position isn't known: the next bar tries again
     // Those of a position that is gone would guard the next one.
-    if (Guards* guards = flow.state.guards.find(symbol)) {
+    if (Guards* guards = all_guards.find(symbol)) {
         const double held = flow.own(symbol);
         for (std::optional<Guard>* guard : guards->both()) {
             if (*guard && (!flow.is_sellable(symbol, held) || !(*guard)->is_for(held))) guard->reset();
@@ -328,8 +329,8 @@ bool keep_guarded(OrderFlow& flow, const Symbol& symbol) {
 void keep_all_guarded(OrderFlow& flow) {
     withdraw_passed(flow);
     std::set<Symbol> symbols;
-    for (const auto& [symbol, guards] : flow.state.guards) symbols.insert(symbol);
-    for (const OwnedPart& part : parts(flow)) symbols.insert(part.symbol);
+    for (const auto& [symbol, guards] : flow.trader().guards) symbols.insert(symbol);
+    for (const LiveHolding& holding : flow.trader().holdings) symbols.insert(holding.symbol);
     for (const LiveOrder& order : flow.state.orders) {
         if (order.is_leg() && flow.is_own(order)) symbols.insert(order.symbol);
     }

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "live/budget.h"
+#include "live/checks.h"
 #include "live/legs.h"
 #include "live/live_wallet.h"
 #include "wallet/target.h"
@@ -17,19 +17,22 @@ std::unexpected<LiveError> in_the_way(const Symbol& symbol) {
 
 Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, double limit) {
     const OrderId id = state().next_id.take();
-    const auto fail = [&](const LiveError& error) { return this->fail(id, symbol, OrderKind::limit, error); };
+    const auto fail = [&](const LiveError& error) {
+        return flow_->log.fail(id, symbol, OrderKind::limit, error);
+    };
     if (!(limit > 0.0) || !std::isfinite(limit)) {
         return fail(decode_error(fill("limit price must be positive, got {}", limit)).error());
     }
     if (!std::isfinite(size.number))
-        return refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
+        return flow_->log.refuse(id, symbol, OrderKind::limit, WalletError::non_finite_quantity);
     if (wishes_.is_settled_next(symbol)) return id;
     const Answer<InstrumentGrid> grid = prepare(symbol);
     if (!grid) return fail(grid.error());
 
     const double target = target_of(side, size, limit, {funds(), equity(), flow_->own(symbol)});
     const double held = flow_->own(symbol), price = grid->on_tick(limit);
-    if (const Answer<void> fits = check_conflicts(symbol, held, target); !fits) return fail(fits.error());
+    if (const Answer<void> fits = check_conflicts(*flow_, symbol, held, target); !fits)
+        return fail(fits.error());
     const Side direction = target > held ? Side::buy : Side::sell;
     double units = std::fabs(target - held);
     if (traits_.is_spot && direction == Side::sell) units = std::fmin(units, std::fmax(held, 0.0));
@@ -40,7 +43,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
         keep_guarded(*flow_, symbol);
         if (traits_.is_spot && target < -kFlat && is_flat(held)) {
             flow_->log.add(cant_be_short(symbol));
-            return refuse(id, symbol, OrderKind::limit, WalletError::unsupported);
+            return flow_->log.refuse(id, symbol, OrderKind::limit, WalletError::unsupported);
         }
         return is_too_little(*grid, held, target, price) ? fail(below_least(symbol).error()) : Submission(id);
     }
@@ -64,7 +67,6 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
                                                     .asked = units,
                                                     .price = price,
                                                     .reduces = !traits_.is_spot && only_shrinks(held, target),
-                                                    .is_of_run = state().run.has_value(),
                                                     .id = id})
                                     : decode_error("an order that it replaces has traded meanwhile");
     keep_guarded(*flow_, symbol);
@@ -77,7 +79,7 @@ Refusable LiveWallet::cancel_limit(const Symbol& symbol) {
 }
 
 Refusable LiveWallet::cancel(OrderId id) {
-    state().wishes.erase_if([&](const Wish& wish) { return wish.id == id; });
+    wishes_.drop(id);
     std::optional<Symbol> guarded;
     const auto drop = [&](const Symbol& symbol, Guards& guards) {
         for (std::optional<Guard>* guard : guards.both()) {
@@ -86,9 +88,9 @@ Refusable LiveWallet::cancel(OrderId id) {
             guarded = symbol;
         }
     };
-    for (auto& [symbol, guards] : state().guards) drop(symbol, guards);
-    for (OwnedPart& left : state().left) {
-        if (!state().run) drop(left.symbol, left.guards);
+    for (auto& [symbol, guards] : flow_->trader().guards) drop(symbol, guards);
+    if (!state().run) {
+        for (LiveHolding& left : state().user.holdings) drop(left.symbol, left.guards);
     }
     if (guarded) {
         keep_guarded(*flow_, *guarded);

@@ -14,6 +14,17 @@ public:
     }
     void add(Rejection rejection) { orders_.add(std::move(rejection)); }
 
+    // The same, with what whoever has submitted the order is answered.
+    std::unexpected<WalletError> refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error) {
+        add(Rejection{id, symbol, error, kind});
+        return std::unexpected(error);
+    }
+    std::unexpected<WalletError> fail(OrderId id, const Symbol& symbol, OrderKind kind,
+                                      const LiveError& error) {
+        add(error);
+        return refuse(id, symbol, kind, WalletError::venue_failure);
+    }
+
     const std::vector<std::string>& errors() const { return errors_; }
     std::vector<Rejection> take_rejections() { return orders_.take_rejections(); }
 

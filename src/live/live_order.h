@@ -67,7 +67,7 @@ struct LiveOrder {
     bool is_over = false;     // whether nothing of it trades any more
     bool is_found = false;    // whether it is of a dead process, and newer than the saved state
     Traded traded{};
-    Traded told{};  // the part of it that has become fills
+    Traded told{};  // what of it has become fills
 
     bool rests() const { return price > 0.0; }
     bool is_leg() const { return rests() && kind != OrderKind::limit; }
@@ -75,8 +75,8 @@ struct LiveOrder {
     double left() const { return is_over ? 0.0 : std::fmax(units - traded.units, 0.0); }
     Traded untold() const { return traded - told; }
     // What it has traded, as if somebody else had.
-    VenueFill as_fill(const Traded& part, std::int64_t time) const {
-        return {venue_id, venue_id, time, symbol, side, part.units, part.cost / part.units, part.fee};
+    VenueFill as_fill(const Traded& some, std::int64_t time) const {
+        return {venue_id, venue_id, time, symbol, side, some.units, some.cost / some.units, some.fee};
     }
 
     static constexpr const char* name = "struct LiveOrder";

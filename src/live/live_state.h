@@ -52,11 +52,11 @@ struct Wish {
     }
 };
 
-// A part of a position that has an owner of its own: what a run held at its end, until it goes on or the position is gone,
-// or what a child of a portfolio holds.
-struct OwnedPart {
-    std::string
-        mark{};  // of the ended run. The orders that guard the part keep it: by it the run finds them again
+// What somebody holds of a position and guards for himself: what a run held at its end, until it goes on or the position is
+// gone, or what a child of a portfolio holds.
+struct LiveHolding {
+    // Of the ended run. The orders that guard the holding keep it: by it the run finds them again.
+    std::string mark{};
     std::uint64_t owner = 0;  // the child
     Symbol symbol{""};
     double units = 0.0;  // signed
@@ -72,28 +72,50 @@ struct OwnedPart {
     static constexpr const char* name = "struct LeftPosition";
     static constexpr auto fields() {
         return std::tuple{
-            state("mark", &OwnedPart::mark),       state("symbol", &OwnedPart::symbol),
-            state("units", &OwnedPart::units),     state("guards", &OwnedPart::guards),
-            defaulted("owner", &OwnedPart::owner), defaulted("is_leaving", &OwnedPart::is_leaving)};
+            state("mark", &LiveHolding::mark),       state("symbol", &LiveHolding::symbol),
+            state("units", &LiveHolding::units),     state("guards", &LiveHolding::guards),
+            defaulted("owner", &LiveHolding::owner), defaulted("is_leaving", &LiveHolding::is_leaving)};
+    }
+};
+
+// Whoever trades on the account: its user, or a run.
+struct LiveTrader {
+    SymbolTable<Guards> guards{};
+    std::vector<LiveHolding> holdings{};  // that runs have left with the user, or of the children of a run
+
+    static constexpr const char* name = "struct LiveTrader";
+    static constexpr auto fields() {
+        return std::tuple{state("guards", &LiveTrader::guards), state("left", &LiveTrader::holdings)};
     }
 };
 
 // A run that trades on the account, beside what its user holds and trades himself.
-struct LiveRun {
+struct LiveRun : LiveTrader {
     Ledger own{};              // what the run owns, as far as its strategy was told
     double others_cash = 0.0;  // the part of the account's cash that is not the run's
     double drawn = 0.0;        // what is not there of its own cash, because its user has taken it
     // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
     // takes it along.
     SymbolTable<double> remainders{};
-    std::vector<OwnedPart> parts{};  // of the children of a portfolio
+    bool is_from_paper = false;  // and has brought positions along that were never here
 
     static constexpr const char* name = "struct LiveRun";
     static constexpr auto fields() {
-        return std::tuple{state("own", &LiveRun::own), state("others_cash", &LiveRun::others_cash),
-                          defaulted("drawn", &LiveRun::drawn), defaulted("remainders", &LiveRun::remainders),
-                          defaulted("parts", &LiveRun::parts)};
+        return std::tuple{state("own", &LiveRun::own),           state("others_cash", &LiveRun::others_cash),
+                          defaulted("drawn", &LiveRun::drawn),   defaulted("remainders", &LiveRun::remainders),
+                          defaulted("guards", &LiveRun::guards), defaulted("parts", &LiveRun::holdings)};
     }
+};
+
+// The wishes that are open. Nobody but Wishes, which knows when they end, gets at them.
+class OpenWishes {
+public:
+    Json save() const { return by_symbol_.save(); }
+    Status load(const Json& saved) { return by_symbol_.load(saved); }
+
+private:
+    friend class Wishes;
+    SymbolTable<Wish> by_symbol_;
 };
 
 // Ids, each with a time in milliseconds since 1970.
@@ -136,38 +158,32 @@ struct LiveState {
     std::int64_t last_stamp = 0;  // what the last of them ends with
     OrderId next_id{};
     std::vector<LiveOrder> orders{};  // that are not over, or whose trades were not all told
-    SymbolTable<Wish> wishes{};
-    SymbolTable<Guards> guards{};
-    SymbolTable<Guards> users_guards{};  // those that a run has found
-    std::vector<OwnedPart> left{};       // by runs
-    SymbolTable<double> marks{};         // the last prices that were fed
-    std::optional<LiveRun> run{};        // that is on
-    Amounts held{};                      // of each asset, by the last reading and what has traded since
-    Times missing{};                     // the assets of which a reading has lacked some, and since when
+    OpenWishes wishes{};
+    LiveTrader user{};
+    std::optional<LiveRun> run{};  // that is on
+    SymbolTable<double> marks{};   // the last prices that were fed
+    Amounts held{};                // of each asset, by the last reading and what has traded since
+    Times missing{};               // the assets of which a reading has lacked some, and since when
     SeenFills seen{};
     Times own_ids{};                        // the venue's ids of our orders, and when they were last needed
     std::vector<VenueFill> others_fills{};  // that were seen, and nobody was told of
 
+    // Who trades now: the user does nothing here while a run is on.
+    LiveTrader& trader() { return run ? *run : user; }
+    const LiveTrader& trader() const { return run ? *run : user; }
+    LiveTrader& trader_of(const LiveOrder& order) { return order.is_of_run ? trader() : user; }
+
     static constexpr const char* name = "struct LiveState";
     static constexpr auto fields() {
-        return std::tuple{state("venue", &LiveState::venue),
-                          added("is_demo", &LiveState::is_demo),
-                          defaulted("owner", &LiveState::owner),
-                          state("mark", &LiveState::mark),
-                          state("last_stamp", &LiveState::last_stamp),
-                          state("next_id", &LiveState::next_id),
-                          state("orders", &LiveState::orders),
-                          defaulted("wishes", &LiveState::wishes),
-                          state("guards", &LiveState::guards),
-                          state("users_guards", &LiveState::users_guards),
-                          defaulted("left", &LiveState::left),
-                          state("marks", &LiveState::marks),
-                          state("run", &LiveState::run),
-                          defaulted("held", &LiveState::held),
-                          defaulted("missing", &LiveState::missing),
-                          state("seen", &LiveState::seen),
-                          state("own_ids", &LiveState::own_ids),
-                          defaulted("others_fills", &LiveState::others_fills)};
+        return std::tuple{
+            state("venue", &LiveState::venue),           added("is_demo", &LiveState::is_demo),
+            defaulted("owner", &LiveState::owner),       state("mark", &LiveState::mark),
+            state("last_stamp", &LiveState::last_stamp), state("next_id", &LiveState::next_id),
+            state("orders", &LiveState::orders),         defaulted("wishes", &LiveState::wishes),
+            defaulted("user", &LiveState::user),         state("run", &LiveState::run),
+            state("marks", &LiveState::marks),           defaulted("held", &LiveState::held),
+            defaulted("missing", &LiveState::missing),   state("seen", &LiveState::seen),
+            state("own_ids", &LiveState::own_ids),       defaulted("others_fills", &LiveState::others_fills)};
     }
 };
 

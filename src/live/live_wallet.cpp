@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "live/fills.h"
+#include "live/holdings.h"
 #include "live/legs.h"
 #include "wallet/saved_amounts.h"
 
@@ -20,16 +20,9 @@ Units LiveWallet::position(const Symbol& symbol) const {
     return {symbol, state().run->own.position(symbol) - (remainder ? *remainder : 0.0)};
 }
 
-Ledger LiveWallet::owned() const {
-    if (state().run) return owned_by_run(*flow_);
-    Ledger owned{flow_->account().cash};
-    for (const auto& [symbol, units] : positions()) owned.positions[symbol].units = units;
-    return owned;
-}
-
 double LiveWallet::funds() const {
     const double free = flow_->account().funds;
-    return state().run && traits_.is_spot ? std::fmin(free, owned().cash) : free;
+    return state().run && traits_.is_spot ? std::fmin(free, owned_by_run(*flow_).cash) : free;
 }
 
 std::optional<double> LiveWallet::price(const Symbol& symbol) const {
@@ -77,28 +70,6 @@ Ceiling LiveWallet::ceiling(const Symbol& symbol, const Size& size) const {
     return {size.is_share_of_account() ? std::clamp(std::fabs(size.number), 1.0, std::fmax(most, 1.0)) : most};
 }
 
-Answer<void> LiveWallet::refresh_account() {
-    Answer<void> read = flow_->read();
-    is_read_ = read.has_value();
-    if (!read) return read;
-    add_others_fills(*flow_);
-    if (!state().run) return {};
-    drop_what_is_gone(*flow_, std::exchange(is_from_paper_, false));
-    // What the run was not told of has not moved its cash yet.
-    double cash = flow_->account().cash;
-    for (const LiveOrder& order : state().orders) {
-        if (flow_->is_own(order)) cash += toward(order.side, order.untold().cost) + order.untold().fee;
-    }
-    LiveRun& run = *state().run;
-    if (traits_.is_spot) {
-        // Its own orders alone move it. Its user may bring money and take it, as long as that is not the run's.
-        run.drawn = std::fmax(run.own.cash - (cash - std::fmin(run.others_cash, 0.0)), 0.0);
-    } else {
-        run.own.cash = cash - run.others_cash;  // with funding and interest
-    }
-    return {};
-}
-
 // --- bars -------------------------------------------------------------------------------------------------
 
 std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
@@ -111,16 +82,74 @@ std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
 
 std::vector<Fill> LiveWallet::poll_fills() {
     flow_->settle_all();
-    if (!is_read_ || !flow_->is_current()) {
+    if (!flow_->is_read() || !flow_->is_current()) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
     }
-    if (is_read_) {
+    if (flow_->is_read()) {
         const SymbolTable<Wish> due = wishes_.is_watching() ? SymbolTable<Wish>() : wishes_.take_due(false);
-        if (!due.empty()) (void)send(due);
-        drop_left_parts();
+        if (!due.empty()) (void)market_orders().send(due);
+        drop_who_has_left(*flow_);
         keep_all_guarded(*flow_);
     }
-    return tell_fills(*flow_);
+    return tell_fills(*flow_, wishes_);
+}
+
+// --- market orders ----------------------------------------------------------------------------------------
+
+Submission LiveWallet::set_position(const Units& target) {
+    return market_orders().ask(target.symbol, target.units < 0.0 ? Side::sell : Side::buy,
+                               Size::units(target.units));
+}
+
+Submission LiveWallet::set(const Symbol& symbol, Side side, Size size) {
+    const std::optional<double> price = this->price(symbol);
+    if (price && *price > 0.0) return market_orders().ask(symbol, side, size);
+    const WalletError error = price ? WalletError::non_positive_price : WalletError::no_price;
+    return flow_->log.refuse(state().next_id.take(), symbol, OrderKind::market, error);
+}
+
+void LiveWallet::send_orders() {
+    const bool sends = !wishes_.is_watching();
+    wishes_.end_gathering();
+    const SymbolTable<Wish> due = sends ? wishes_.take_due(true) : SymbolTable<Wish>();
+    if (due.empty()) return;
+    (void)market_orders().send(due);
+    if (!flow_->is_read()) return;
+    // Guards that came with them have waited for this.
+    for (const auto& [symbol, wish] : due) {
+        keep_guarded(*flow_, symbol);
+    }
+}
+
+// A position that stays open stays guarded.
+std::vector<Fill> LiveWallet::settle_position(const Symbol& symbol, double target) {
+    (void)cancel_limit(symbol);
+    (void)set_position({symbol, target});
+    return poll_fills();
+}
+
+// All together, and the account is read once after that: some venues answer a few requests a minute.
+std::vector<Fill> LiveWallet::flatten() {
+    wishes_.drop_all();
+    SymbolTable<Wish> exits;
+    for (const Units& held : positions()) {
+        (void)cancel_limit(held.symbol);
+        exits[held.symbol] = {.id = state().next_id.take()};
+    }
+    if (exits.empty()) return {};
+    (void)market_orders().send(exits);
+    std::vector<Fill> filled = poll_fills();
+    wishes_.turn_down_all();  // a run that goes on orders them anew, but this one has ended by then
+    return filled;
+}
+
+double LiveWallet::units_of(const Size& size, const Symbol& symbol, double price) const {
+    return torvex::units_of(size, price, {funds(), equity(), flow_->own(symbol)});
+}
+
+Answer<InstrumentGrid> LiveWallet::prepare(const Symbol& symbol) {
+    if (const Answer<void> read = ensure_read(*flow_); !read) return std::unexpected(read.error());
+    return flow_->settled_grid(symbol);
 }
 
 // --- runs -------------------------------------------------------------------------------------------------
@@ -129,7 +158,7 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
     wishes_.forget_targets();
     wishes_.set_watching(false);
     flow_->log.take_rejections();
-    if (!is_read_) {
+    if (!flow_->is_read()) {
         if (const Answer<void> read = refresh_account(); !read) flow_->log.add(read.error());
     }
     if (state().run) return;  // it goes on
@@ -143,11 +172,10 @@ void LiveWallet::begin_run(std::span<const Units> owned) {
     run.own.cash = flow_->account().cash - run.others_cash;
     for (const auto& [symbol, units] : owned) run.own.positions[symbol].move(units);
     if (!owned.empty()) {  // though no order of this account has filled it
-        is_from_paper_ = true;
-        is_read_ = false;
+        run.is_from_paper = true;
+        flow_->forget_reading();
     }
     state().run = std::move(run);
-    state().users_guards = std::exchange(state().guards, {});
     flow_->renew_mark();
 }
 
@@ -155,29 +183,28 @@ void LiveWallet::end_run() {
     wishes_.end_gathering();
     wishes_.set_watching(false);
     if (!state().run) return;
-    state().wishes.clear();
-    is_from_paper_ = false;
+    wishes_.drop_all();
     std::set<Symbol> symbols;
     for (const Units& held : state().run->own.held()) symbols.insert(held.symbol);
     for (const LiveOrder& order : state().orders) {
         if (flow_->is_own(order)) symbols.insert(order.symbol);
     }
+    std::vector<LiveHolding>& left = state().user.holdings;
     for (const Symbol& symbol : symbols) {
-        for (OwnedPart part : state().run->parts) {
-            if (part.symbol != symbol || part.guards.is_empty()) continue;
-            part.mark = state().mark;
-            state().left.push_back(std::move(part));
+        for (LiveHolding holding : state().run->holdings) {
+            if (holding.symbol != symbol || holding.guards.is_empty()) continue;
+            holding.mark = state().mark;
+            left.push_back(std::move(holding));
         }
-        const Guards* guards = state().guards.find(symbol);
+        const Guards* guards = state().run->guards.find(symbol);
         const double units = flow_->own(symbol);
         if (!is_flat(units)) {
-            state().left.push_back({.mark = state().mark,
-                                    .symbol = symbol,
-                                    .units = units,
-                                    .guards = guards ? *guards : Guards()});
+            left.push_back({.mark = state().mark,
+                            .symbol = symbol,
+                            .units = units,
+                            .guards = guards ? *guards : Guards()});
         }
     }
-    state().guards = std::exchange(state().users_guards, {});
     state().run.reset();
     for (LiveOrder& order : state().orders) order.is_of_run = false;
     flow_->renew_mark();
@@ -185,15 +212,23 @@ void LiveWallet::end_run() {
 
 Json LiveWallet::snapshot_state() const { return save(flow_->state_to_save()); }
 
+// Older states have no user: `guards` are those of whoever traded then, and the others his.
+static Status load_older_guards(const Json& saved, LiveState& state) {
+    Status status = load(saved["guards"], state.trader().guards);
+    if (status && state.run) status = load(saved["users_guards"], state.user.guards);
+    if (status && is_written(saved, "left")) status = load(saved["left"], state.user.holdings);
+    return status;
+}
+
 Status LiveWallet::restore_state(const Json& saved) {
     if (!is_written(saved, "mark") || !is_written(saved, "orders")) return {};
     LiveState state;
     Status status = load(saved, state);
+    if (status && !is_written(saved, "user")) status = load_older_guards(saved, state);
     if (status) status = check_amounts(saved);
     if (!status) return within("wallet: ", std::move(status));
     if (Status own = flow_->check_owner(state); !own) return own;
     flow_->restore(std::move(state));
-    is_read_ = false;
     return {};
 }
 

@@ -9,8 +9,8 @@
 // surely never arrived, is ordered anew: its strategy may not say so twice.
 #pragma once
 
-#include "live/wishes.h"
-#include "wallet/purse.h"
+#include "live/fills.h"
+#include "live/market_orders.h"
 
 namespace torvex {
 
@@ -31,14 +31,14 @@ public:
     std::optional<std::string> quote_ccy() const override { return traits_.quote_ccy; }
     std::vector<std::string> data_sources() const override { return {traits_.data_source}; }
 
-    Answer<void> refresh_account();
+    Answer<void> refresh_account() { return refresh(*flow_); }
     const std::vector<std::string>& errors() const { return flow_->log.errors(); }
 
     // --- bars ---
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;
     std::vector<Fill> poll_fills() override;
 
-    // --- market orders: market_orders.cpp ---
+    // --- market orders ---
     Submission set_position(const Units& target) override;
     Submission set(const Symbol& symbol, Side side, Size size) override;
     std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
@@ -59,7 +59,7 @@ public:
     void begin_run(std::span<const Units> owned) override;
     void end_run() override;
     Outbox* outbox() override { return this; }
-    void gather_orders(Gathering gathering) override { wishes_.gather(std::move(gathering)); }
+    void gather_orders(Gathering gathering) override { wishes_.begin_gathering(std::move(gathering)); }
     void send_orders() override;
     bool is_waiting(OrderId order) const override { return wishes_.has(order); }
     void stay_out(const Symbol& symbol, Side of_entry) override { wishes_.stay_out(symbol, of_entry); }
@@ -68,7 +68,7 @@ public:
     // Whoever holds nothing and waits for nothing has nothing to leave. Children can hold against each other.
     bool has_to_leave() const override {
         return wishes_.is_watching() &&
-               (!positions().empty() || !state().wishes.empty() || !state().run->parts.empty());
+               (!positions().empty() || !wishes_.is_empty() || !state().run->holdings.empty());
     }
 
     // What the account tracks. The state of another kind of account is none, and ignored.
@@ -80,47 +80,15 @@ protected:
 
 private:
     LiveState& state() const { return flow_->state; }
-    Ledger owned() const;  // what is own of all symbols
+    MarketOrders market_orders() { return {*flow_, wishes_, *this}; }
+
     double units_of(const Size& size, const Symbol& symbol, double price) const;
-
-    // --- submissions ---
-    // What an order needs: an account that was read, nothing uncertain about its symbol, and the symbol's grid.
-    Answer<void> ensure_read();
-    Answer<InstrumentGrid> prepare(const Symbol& symbol);
-    Answer<InstrumentGrid> settled_grid(const Symbol& symbol);  // where the account was just read
-    Submission refuse(OrderId id, const Symbol& symbol, OrderKind kind, WalletError error);
-    Submission fail(OrderId id, const Symbol& symbol, OrderKind kind, const LiveError& error);
-    static std::unexpected<LiveError> below_least(const Symbol& symbol);
-
-    // --- positions that are asked for ---
-    Submission ask(const Symbol& symbol, Side side, Size size);
-    Answer<void> check_entry(const Symbol& symbol, const Wish& wish) const;
-    void refuse_what_never_trades(std::vector<Claim>& claims);
-    static bool is_too_little(const InstrumentGrid& grid, double held, double asked, double price);
-    Submission send(const SymbolTable<Wish>& wishes);
-    Submission carry_out(const Claim& claim, const Wish& wish);
-    Submission give_up(const Symbol& symbol, const Wish& wish, const LiveError& error);
-
-    // --- one order for a position ---
-    Answer<void> trade(const Claim& claim, const Wish& wish);
-    bool make_way(const Claim& claim, const InstrumentGrid& grid);
-    Answer<double> units_to_trade(const Claim& claim, double held) const;
-    Answer<void> check_conflicts(const Symbol& symbol, double held, double target) const;
-    Answer<void> leave_unsent(const Claim& claim, const Wish& wish, double held, double units);
-    void add_empty_order(const Claim& claim, double asked);
-    void end_guards(const Claim& claim, double held_before, std::optional<OrderId> last_to_end);
-
-    // --- guards ---
+    Answer<InstrumentGrid> prepare(const Symbol& symbol);  // what a resting order needs
     Submission set_guard(const Symbol& symbol, OrderKind kind, double trigger, Size size);
-    void drop_left_parts();
-    void size_last_part(const Symbol& symbol);
-    void share_with_left_positions(const Symbol& symbol, OrderKind kind, const Guard& guard);
 
     VenueTraits traits_;
     std::shared_ptr<OrderFlow> flow_;  // an account is one, however often the wallet is copied
     Wishes wishes_{flow_};
-    bool is_from_paper_ = false;  // whether a run has brought positions along that were never here
-    bool is_read_ = false;        // whether the last reading succeeded
 };
 
 }  // namespace torvex

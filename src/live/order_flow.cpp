@@ -99,12 +99,12 @@ std::string OrderFlow::new_client_id(const std::string& mark) {
 Answer<void> OrderFlow::place(const LiveOrder& order) {
     const Answer<InstrumentGrid> grid = venue_->grid(order.symbol);
     const double most = grid && !order.rests() ? grid->most() : std::numeric_limits<double>::infinity();
-    LiveOrder part = order;
+    LiveOrder piece = order;
     Answer<void> placed;
     for (double left = order.units; placed && left > kFlat;) {
-        part.units = std::fmin(left, most);
-        placed = place_whole(part);
-        left -= part.units;
+        piece.units = std::fmin(left, most);
+        placed = place_whole(piece);
+        left -= piece.units;
         if (!placed || left <= kFlat) break;
         LiveOrder& last = state.orders.back();
         if (!last.is_over || is_flat(last.units - last.traded.units, last.units)) continue;
@@ -129,6 +129,7 @@ Answer<void> OrderFlow::place_whole(const LiveOrder& order) {
 Answer<void> OrderFlow::send(LiveOrder order) {
     const std::string id = order.client_id =
         new_client_id(order.client_id.empty() ? state.mark : order.client_id);
+    order.is_of_run = state.run.has_value();
     order.expiry = venue_->now() + kValidity;
     state.orders.push_back(order);
     read_at_ = 0;
@@ -182,6 +183,13 @@ bool OrderFlow::settle(const Symbol& symbol) {
 }
 
 bool OrderFlow::settle_all() { return await(is_unsettled); }
+
+Answer<InstrumentGrid> OrderFlow::settled_grid(const Symbol& symbol) {
+    if (settle(symbol)) return venue_->grid(symbol);
+    return decode_error(
+        fill("nothing is ordered in {} until it is known what became of the last order", symbol.str()),
+        Sense::unclear);
+}
 
 bool OrderFlow::await(const std::function<bool(const LiveOrder&)>& is_awaited) {
     const VenueBackend::Patience patience(*venue_);
@@ -252,7 +260,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(order.as_fill(traded, venue_->now()));
-    if (OwnedPart* left = part_of(order)) left->units += toward(order.side, traded.units);
+    if (LiveHolding* holding = holding_of(order)) holding->units += toward(order.side, traded.units);
     if (is_protective(order.kind)) spend_guards(order, traded.units);
 }
 
@@ -263,22 +271,21 @@ void OrderFlow::move(const Symbol& symbol, double units, std::int64_t time) {
     traded_at_[asset] = std::max(traded_at_[asset], time);
 }
 
-OwnedPart* OrderFlow::part_of(const LiveOrder& order) {
-    const bool is_of_run = state.run && order.is_of_run;
-    OwnedPart* found = nullptr;
-    for (OwnedPart& part : is_of_run ? state.run->parts : state.left) {
-        if (part.symbol != order.symbol || !order.client_id.starts_with(part.mark)) continue;
-        if (part.has(order.id)) return &part;
-        if (!is_of_run && !found) found = &part;
+LiveHolding* OrderFlow::holding_of(const LiveOrder& order) {
+    LiveTrader& trader = state.trader_of(order);
+    LiveHolding* found = nullptr;
+    for (LiveHolding& holding : trader.holdings) {
+        if (holding.symbol != order.symbol || !order.client_id.starts_with(holding.mark)) continue;
+        if (holding.has(order.id)) return &holding;
+        if (&trader == &state.user && !found) found = &holding;
     }
     return found;
 }
 
 // A wish that was granted is none any more, or the next order for it would sell as much again.
 void OrderFlow::spend_guards(const LiveOrder& order, double units) {
-    const bool is_users = state.run && !order.is_of_run;
-    OwnedPart* left = part_of(order);
-    Guards* guards = left ? &left->guards : (is_users ? state.users_guards : state.guards).find(order.symbol);
+    LiveHolding* holding = holding_of(order);
+    Guards* guards = holding ? &holding->guards : state.trader_of(order).guards.find(order.symbol);
     if (!guards) return;
     const bool is_done = order.is_over && is_flat(order.units - order.traded.units, order.units);
     for (std::optional<Guard>* guard : guards->both()) {

@@ -26,6 +26,8 @@ public:
     double missing(const Symbol& symbol) const;  // the part of it that the last answer lacked
 
     // --- whose it is: the run's during a run, and else the account's ---
+    LiveTrader& trader() { return state.trader(); }
+    const LiveTrader& trader() const { return state.trader(); }
     bool is_own(const LiveOrder& order) const { return order.is_of_run == state.run.has_value(); }
     double own(const Symbol& symbol) const;  // with what was traded and not told yet
     double price_of(const Symbol& symbol) const;
@@ -34,6 +36,8 @@ public:
     // --- reading: reading.cpp ---
     // The account and its orders, as they stand at one moment.
     Answer<void> read();
+    bool is_read() const { return is_read_; }  // whether the last reading succeeded
+    void forget_reading() { is_read_ = false, read_at_ = 0; }
     // Whether the last reading is still good: it is young, and nothing was sent since.
     bool is_current() const;
     // The executions since the last call that were not of our orders; during a run, not of the run's.
@@ -51,11 +55,13 @@ public:
     // whether it arrived.
     bool settle(const Symbol& symbol);
     bool settle_all();
+    // The sizes that a symbol trades in, once nothing about it is uncertain.
+    Answer<InstrumentGrid> settled_grid(const Symbol& symbol);
     // Asks once what has become of some orders that are not over, or of all.
     Answer<void> follow(const std::function<bool(const LiveOrder&)>& is_asked_for = {});
 
-    // The part of a position that an order is for, where it has an owner of its own.
-    OwnedPart* part_of(const LiveOrder& order);
+    // What an order was placed for, where that has an owner of its own.
+    LiveHolding* holding_of(const LiveOrder& order);
 
     // --- other processes: recovery.cpp ---
     // New orders get a mark of their own.
@@ -90,15 +96,16 @@ private:
 
     LiveOrder* find(const std::string& client_id);
     Guards& guards_behind(const LiveOrder& leg);
-    OwnedPart* closed_by(const LiveOrder& order);
+    LiveHolding* closed_by(const LiveOrder& order);
     std::string new_client_id(const std::string& mark);
 
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;
     std::map<std::string, std::int64_t> traded_at_;  // the assets that have traded since the last reading
     std::uint64_t news_ = 0;                         // counts what was learned
-    std::int64_t read_at_ = 0;                       // when the last reading was; 0 where another one is due
-    std::vector<std::string> marks_;                 // of this process
+    bool is_read_ = false;
+    std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
+    std::vector<std::string> marks_;  // of this process
 
     // What another process may have ordered.
     struct Recovery {

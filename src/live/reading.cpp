@@ -28,7 +28,7 @@ bool OrderFlow::is_current() const {
 // The venue goes on trading between two answers. So they belong together only if nothing was learned after the
 // first.
 Answer<void> OrderFlow::read() {
-    read_at_ = 0;
+    forget_reading();
     for (int reading = 0; reading < kReadings; ++reading) {
         const std::uint64_t news = news_;
         Answer<VenueAccount> account = fetch_account();
@@ -49,6 +49,7 @@ Answer<void> OrderFlow::read() {
             continue;
         }
         if (!followed) log.add(followed.error());  // of one order: the others go on
+        is_read_ = true;
         read_at_ = venue_->now();
         // All orders until now are known, so the next process need not look for them.
         state.last_stamp = std::max(state.last_stamp, read_at_);

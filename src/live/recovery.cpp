@@ -47,9 +47,10 @@ void OrderFlow::restore(LiveState saved) {
         const bool is_saved =
             std::ranges::find(saved.orders, order.client_id, &LiveOrder::client_id) != saved.orders.end();
         if (is_saved || order.client_id.starts_with(saved.mark)) continue;
-        SymbolTable<Guards>& guards = saved.run ? saved.users_guards : saved.guards;
-        const Guards* own = state.guards.find(order.symbol);
-        if (order.is_leg() && own && !part_of(order) && !guards.find(order.symbol)) guards[order.symbol] = *own;
+        SymbolTable<Guards>& guards = saved.user.guards;
+        const Guards* own = trader().guards.find(order.symbol);
+        if (order.is_leg() && own && !holding_of(order) && !guards.find(order.symbol))
+            guards[order.symbol] = *own;
         // What they have traded since then is news to it. Of those that are over, the account's fills tell.
         if (!saved.run) {
             if (order.is_over) continue;
@@ -63,18 +64,18 @@ void OrderFlow::restore(LiveState saved) {
         }
         saved.orders.push_back(std::move(order));
     }
-    for (OwnedPart& left : state.left) {
-        const auto is_same = [&](const OwnedPart& known) {
+    for (LiveHolding& left : state.user.holdings) {
+        const auto is_same = [&](const LiveHolding& known) {
             return known.mark == left.mark && known.symbol == left.symbol && known.owner == left.owner;
         };
-        if (left.mark != saved.mark && std::ranges::none_of(saved.left, is_same)) {
-            saved.left.push_back(std::move(left));
+        if (left.mark != saved.mark && std::ranges::none_of(saved.user.holdings, is_same)) {
+            saved.user.holdings.push_back(std::move(left));
         }
     }
     saved.last_stamp = std::max(saved.last_stamp, state.last_stamp);
     saved.next_id = std::max(saved.next_id, state.next_id);
     state = std::move(saved);
-    read_at_ = 0;
+    forget_reading();
 }
 
 LiveState OrderFlow::state_to_save() const {
@@ -88,21 +89,21 @@ LiveState OrderFlow::state_to_save() const {
 
 // Of an order that was found at the venue. It can be of a run that nobody goes on with.
 Guards& OrderFlow::guards_behind(const LiveOrder& leg) {
-    if (OwnedPart* left = part_of(leg)) return left->guards;
-    if (state.run || leg.client_id.starts_with(state.mark)) return state.guards[leg.symbol];
-    state.left.push_back({.mark = recovery_->mark, .symbol = leg.symbol});
-    return state.left.back().guards;
+    if (LiveHolding* holding = holding_of(leg)) return holding->guards;
+    if (state.run || leg.client_id.starts_with(state.mark)) return trader().guards[leg.symbol];
+    state.user.holdings.push_back({.mark = recovery_->mark, .symbol = leg.symbol});
+    return state.user.holdings.back().guards;
 }
 
-// The part of a run's position that an order of another process closes. It is known by its size.
-OwnedPart* OrderFlow::closed_by(const LiveOrder& order) {
+// What of a run's position an order of another process closes. It is known by its size.
+LiveHolding* OrderFlow::closed_by(const LiveOrder& order) {
     if (!state.run || order.kind == OrderKind::limit) return nullptr;
-    const auto is_it = [&](const OwnedPart& part) {
-        return part.symbol == order.symbol && !part.guards.is_empty() &&
-               std::fabs(toward(order.side, -part.units) - order.units) <= kSameSize * order.units;
+    const auto is_it = [&](const LiveHolding& holding) {
+        return holding.symbol == order.symbol && !holding.guards.is_empty() &&
+               std::fabs(toward(order.side, -holding.units) - order.units) <= kSameSize * order.units;
     };
-    const auto part = std::ranges::find_if(state.run->parts, is_it);
-    return part == state.run->parts.end() ? nullptr : &*part;
+    const auto found = std::ranges::find_if(state.run->holdings, is_it);
+    return found == state.run->holdings.end() ? nullptr : &*found;
 }
 
 // The last stop that was placed is the one that is meant, together with what rests beside it at the same price. A run
@@ -132,7 +133,8 @@ void OrderFlow::recover_holdings() {
         const std::string asset = venue_->asset_of(symbol);
         if (state.run) state.held.by_asset[asset] = own_of(asset);
     }
-    for (const OwnedPart& left : state.left) state.held.by_asset[venue_->asset_of(left.symbol)] += left.units;
+    for (const LiveHolding& left : state.user.holdings)
+        state.held.by_asset[venue_->asset_of(left.symbol)] += left.units;
 }
 
 Answer<void> OrderFlow::recover() {
@@ -163,9 +165,9 @@ Answer<void> OrderFlow::recover() {
         LiveOrder& order = (*found)[i];
         order.id = state.next_id.take();
         if (order.take_profit) order.take_profit_id = state.next_id.take();
-        if (const OwnedPart* part = closed_by(order)) {
+        if (const LiveHolding* closed = closed_by(order)) {
             order.id = order.take_profit_id =
-                part->guards.stop ? part->guards.stop->id : part->guards.take_profit->id;
+                closed->guards.stop ? closed->guards.stop->id : closed->guards.take_profit->id;
         }
         order.asked = order.units;
         order.is_known = order.is_found = true;

@@ -6,13 +6,18 @@
 
 namespace torvex {
 
-void Wishes::turn_down(const Symbol& symbol, const Wish& wish) {
+void Wishes::turn_down(const Symbol& symbol, const Wish& wish) const {
     flow_->log.add(Rejection{wish.id, symbol, WalletError::venue_failure, OrderKind::market});
 }
 
 bool Wishes::only_shrinks(const Symbol& symbol, const Wish& wish) const {
     return wish.size.kind == Size::Kind::units &&
            torvex::only_shrinks(flow_->own(symbol), toward(wish.side, std::fabs(wish.size.number)));
+}
+
+Submission Wishes::gather(const Symbol& symbol, Wish wish) {
+    table()[symbol] = wish;
+    return wish.id;
 }
 
 void Wishes::keep(const Symbol& symbol, Wish wish, bool is_sent) {
@@ -28,6 +33,25 @@ void Wishes::stay_out(const Symbol& symbol, Side of_entry) {
     if (!is_flat(flow_->own(symbol))) return;  // a position that it was to turn round
     turn_down(symbol, *wish);
     table().erase(symbol);
+}
+
+bool Wishes::end_guards(const Symbol& symbol) {
+    Wish* wish = table().find(symbol);
+    if (wish) wish->ends_guards = flow_->state.next_id.take();
+    return wish != nullptr;
+}
+
+void Wishes::drop(OrderId id) {
+    table().erase_if([&](const Wish& wish) { return wish.id == id; });
+}
+
+void Wishes::turn_down_all() const {
+    for (const auto& [symbol, wish] : table()) turn_down(symbol, wish);
+}
+
+bool Wishes::orders_anew(const LiveOrder& order) const {
+    const Wish* wish = table().find(order.symbol);
+    return wish && wish->id == order.id && !order.is_known;
 }
 
 bool Wishes::has(OrderId id) const {

@@ -12,7 +12,7 @@ public:
     explicit Wishes(std::shared_ptr<OrderFlow> flow) : flow_(std::move(flow)) {}
 
     // --- when they go out ---
-    void gather(Outbox::Gathering gathering) { gathering_ = std::move(gathering); }
+    void begin_gathering(Outbox::Gathering gathering) { gathering_ = std::move(gathering); }
     void end_gathering() { gathering_.reset(); }
     const std::optional<Outbox::Gathering>& gathering() const { return gathering_; }
     // Whether the end of the run is about to replace whatever is asked for.
@@ -31,10 +31,20 @@ public:
     bool is_refused() const { return gathering_ && is_watching_; }
 
     // --- until they are carried out ---
+    bool is_empty() const { return table().empty(); }
+    Submission gather(const Symbol& symbol, Wish wish);  // until send_orders
     void keep(const Symbol& symbol, Wish wish, bool is_sent);
     bool only_shrinks(const Symbol& symbol, const Wish& wish) const;  // what is held
     void stay_out(const Symbol& symbol, Side of_entry);
+    // Has the guards that there are by now go with the order that is wished, if one is.
+    bool end_guards(const Symbol& symbol);
+    void drop(const Symbol& symbol) { table().erase(symbol); }
+    void drop(OrderId id);
+    void drop_all() { table().clear(); }
+    void turn_down_all() const;  // though a run that goes on would carry them out
     bool has(OrderId id) const;
+    // Whether what never arrived is ordered anew, once the account can be read.
+    bool orders_anew(const LiveOrder& order) const;
     // Those whose orders are to go out now, anew or for the first time.
     SymbolTable<Wish> take_due(bool has_spoken);
 
@@ -44,8 +54,8 @@ public:
     bool is_exceeded(const Symbol& symbol) const;  // because an order has failed, or not traded to its end
 
 private:
-    SymbolTable<Wish>& table() const { return flow_->state.wishes; }
-    void turn_down(const Symbol& symbol, const Wish& wish);
+    SymbolTable<Wish>& table() const { return flow_->state.wishes.by_symbol_; }
+    void turn_down(const Symbol& symbol, const Wish& wish) const;
 
     std::shared_ptr<OrderFlow> flow_;
     std::optional<Outbox::Gathering> gathering_;

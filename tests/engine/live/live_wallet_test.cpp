@@ -124,6 +124,33 @@ TEST_P(LiveWallets, RefuseTheStateOfAnotherAccount) {
     EXPECT_TRUE(wallet.refresh_account());
 }
 
+// They list the guards of whoever traded, and those of a run's user apart.
+TEST_P(LiveWallets, GoOnFromOlderStates) {
+    feed(100);
+    for (const std::size_t of : {1, 0}) {  // the user's first
+        wallet.set_position({market.symbol(of), 2});
+        wallet.set_stop(market.symbol(of), 90 - 10.0 * of, Size::position_fraction(1.0));
+        if (of == 1) wallet.begin_run({});
+    }
+    feed(100);
+    const std::string rest = resting();
+    const Json state = wallet.snapshot_state();
+    Json::Object older = *state.object(), run = *older["run"].object(), user = *older["user"].object();
+    older["guards"] = run["guards"];
+    older["users_guards"] = user["guards"];
+    run.erase("guards");
+    older.erase("user");
+    older["run"] = run;
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(older));
+    feed(100);
+    EXPECT_EQ(resting(), rest);
+    wallet.end_run();
+    feed(100);
+    EXPECT_EQ(resting(), rest);
+    EXPECT_EQ(sent(), 4);
+}
+
 // Else a run would sell what is the user's.
 TEST_P(LiveWallets, GoOnWithWhatIsThereAlone) {
     wallet.begin_run({});
