@@ -1,5 +1,7 @@
 #include "live/holdings.h"
 
+#include <ranges>
+
 namespace torvex {
 
 void drop_who_has_left(OrderFlow& flow) {
@@ -25,6 +27,23 @@ void size_last_holding(OrderFlow& flow, const Symbol& symbol) {
         last = &holding;
     }
     if (last && last->units * rest > 0.0) last->units = rest;
+}
+
+void drop_what_was_not_bought(OrderFlow& flow, const Symbol& symbol) {
+    if (!flow.state.run) return;
+    const auto stays = [&](const LiveHolding& holding) {
+        return holding.symbol == symbol && !holding.is_leaving;
+    };
+    double excess = -flow.own(symbol);
+    for (const LiveHolding& holding : flow.state.run->holdings | std::views::filter(stays)) {
+        excess += holding.units;
+    }
+    for (LiveHolding& last : flow.state.run->holdings | std::views::reverse | std::views::filter(stays)) {
+        if (last.units * excess <= 0.0) continue;
+        const double dropped = std::copysign(std::fmin(std::fabs(excess), std::fabs(last.units)), excess);
+        last.units -= dropped;
+        excess -= dropped;
+    }
 }
 
 void share_with_left(OrderFlow& flow, const Symbol& symbol, OrderKind kind, const Guard& guard) {

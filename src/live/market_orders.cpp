@@ -95,6 +95,10 @@ Submission MarketOrders::send(const SymbolTable<Wish>& wishes) {
             answer = carry_out(claim, wish);
         }
     }
+    for (const auto& [symbol, wish] : wishes) {
+        const auto order = std::ranges::find(flow_.state.orders, wish.id, &LiveOrder::id);
+        if (order == flow_.state.orders.end()) drop_what_was_not_bought(flow_, symbol);
+    }
     return answer;
 }
 
@@ -146,7 +150,11 @@ Answer<void> MarketOrders::trade(const Claim& claim, const Wish& wish) {
                               .asked = grid->lots(std::fabs(claim.asked - held)),
                               .reduces = only_shrinks(held, claim.target) && !flow_.venue().traits().is_spot,
                               .id = claim.id});
-        if (placed) end_guards(claim, held, wish.ends_guards);
+        if (placed) {
+            end_guards(claim, held, wish.ends_guards);
+        } else {
+            drop_what_was_not_bought(flow_, symbol);
+        }
     } else {
         placed = leave_unsent(claim, wish, held, units);
         end_guards(claim, held, wish.ends_guards);
@@ -161,18 +169,26 @@ bool MarketOrders::make_way(const Claim& claim, const InstrumentGrid& grid) {
     const auto& [symbol, target] = std::tie(claim.symbol, claim.target);
     const double held = flow_.own(symbol), kept = target * held > 0.0 ? std::fabs(target) : 0.0;
     if (std::fabs(target) >= std::fabs(held) && target * held >= 0.0) return true;
-    // The children that stay go on being guarded, but for what the order itself closes.
+    // The children that stay go on being guarded, but for what the order itself closes. Several orders can guard one of them.
+    const auto left_together = [&](const LiveOrder& leg) {
+        double left = 0.0;
+        for (const LiveOrder& order : flow_.state.orders) {
+            const bool guards_the_same = order.symbol == symbol && order.id == leg.id && order.kind == leg.kind;
+            if (guards_the_same && flow_.is_own(order)) left += order.left();
+        }
+        return left;
+    };
     const auto guards_sibling = [&](const LiveOrder& order) {
         const LiveHolding* holding = flow_.state.run && order.is_leg() ? flow_.holding_of(order) : nullptr;
         return holding && !holding->is_leaving && order.id != claim.id &&
-               order.left() <= std::fabs(holding->units);
+               left_together(order) <= std::fabs(holding->units) + kFlat;
     };
     double guarded = 0.0;
     for (const LiveOrder& order : flow_.state.orders) {
         if (order.symbol == symbol && flow_.is_own(order) && guards_sibling(order)) guarded += order.left();
     }
-    const bool are_coins_free = !flow_.venue().traits().is_spot ||
-                                guarded + grid.lots(std::fabs(target - held)) <= std::fabs(held) + kFlat;
+    const bool are_coins_free =
+        !rests_once(flow_, symbol) || guarded + grid.lots(std::fabs(target - held)) <= std::fabs(held) + kFlat;
     return withdraw_all(flow_, symbol, [&](const LiveOrder& order) {
         if (order.is_leg()) return !are_coins_free || !guards_sibling(order);
         const bool closes = order.kind == OrderKind::limit && toward(order.side, held) < 0.0;

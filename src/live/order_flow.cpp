@@ -260,7 +260,12 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     account_.cash -= spent;
     account_.funds -= spent;
     if (state.run && !order.is_of_run) state.others_fills.push_back(order.as_fill(traded, venue_->now()));
-    if (LiveHolding* holding = holding_of(order)) holding->units += toward(order.side, traded.units);
+    if (LiveHolding* holding = holding_of(order)) {
+        const double before = holding->units;
+        holding->units += toward(order.side, traded.units);
+        // A stop is for whole lots, and so it can be for a little more than what it closes.
+        if (is_protective(order.kind) && holding->units * before < 0.0) holding->units = 0.0;
+    }
     if (is_protective(order.kind)) spend_guards(order, traded.units);
 }
 
@@ -287,7 +292,9 @@ void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     LiveHolding* holding = holding_of(order);
     Guards* guards = holding ? &holding->guards : state.trader_of(order).guards.find(order.symbol);
     if (!guards) return;
-    const bool is_done = order.is_over && is_flat(order.units - order.traded.units, order.units);
+    // What the venue doesn't take in one order trades in several, one after the other.
+    const bool goes_on = holding && std::fabs(holding->units) > (1.0 - kMateriallyFitted) * order.units;
+    const bool is_done = order.is_over && !goes_on && is_flat(order.units - order.traded.units, order.units);
     for (std::optional<Guard>* guard : guards->both()) {
         const bool is_meant = *guard && ((*guard)->id == order.id || order.take_profit);
         if (!is_meant) continue;

@@ -152,6 +152,7 @@ public:
     double parts = 0.3;     // how often an order fills in parts
     double cut_offs = 0.3;  // and how often one at the market ends there
     double fee_rate = 0.001;
+    double largest = 2'000;  // order at the market, at venues that have such a limit
     std::int64_t now = 1'800'000'000'000;
     std::int64_t lateness = 0;  // of the balances
     double cash = 100'000;

@@ -248,6 +248,26 @@ TEST_P(Exits, LeaveNoStopBehind) {
     EXPECT_EQ(life.stops(), "6 at 80");
 }
 
+// One leaves, and the other makes his position smaller, for which the venue wants two stops. Before they are made to fit, the
+// price falls below them.
+TEST_P(Exits, SellNothingByTwoOrdersAtOnce) {
+    Days life(GetParam(), {{"1000", "0010", 90, 4}, {"1000", "0000", 80, 6, "0010"}});
+    life.exchange.largest = 5;
+    life.live();
+    life.live();
+    life.exchange.prices[life.coin] = 110;
+    life.network.is_unanswered = [&](const http::Request&) {
+        if (life.exchange.prices[life.coin] == 110 && life.owned() < 6) {
+            life.exchange.prices[life.coin] = 70;
+            life.exchange.trade_on();
+        }
+        return false;
+    };
+    life.live();
+    life.live();
+    EXPECT_EQ(life.owned(), 0);
+}
+
 TEST_P(Exits, SellWhatSeveralStopsHaveLeft) {
     for (const bool is_portfolio : {false, true}) {
         std::vector<Trader> traders{{"1000", "0000", 90, 4}};

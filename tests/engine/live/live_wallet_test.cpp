@@ -1062,6 +1062,62 @@ TEST_P(LiveWallets, GuardAllThatTheOrderOfAPartHasBrought) {
     EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 1e6) / 1e6));
 }
 
+// Its stop would buy what nobody has sold.
+TEST_P(LiveWallets, GuardNothingThatWasRefused) {
+    if (GetParam().is_spot) return;
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    GuardedPart parts[] = {{coin, 0, 2, {.stop = 90}}, {coin, 1, -3, {.stop = 110}}};
+    wallet.gather_orders({.is_fitted = true});
+    EXPECT_TRUE(wallet.set_position({coin, -1}));
+    wallet.guard_parts(parts);
+    exchange.refused = coin;
+    wallet.send_orders();
+    exchange.refused.reset();
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+}
+
+// The price is beyond the stop of the first, whose units the venue doesn't take in one order.
+TEST_P(LiveWallets, GuardSiblingsOfWhoLeavesBySeveralOrders) {
+    exchange.largest = 5;
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 10});
+    feed(100);
+    GuardedPart parts[] = {{coin, 0, 6, {.stop = 110}}, {coin, 1, 4, {.stop = 70}}};
+    wallet.guard_parts(parts);
+    feed(100);
+    EXPECT_NEAR(exchange.positions[coin], 4, 1e-9);
+    EXPECT_EQ(resting(), "sell 4 stop at 70");
+}
+
+// Both have grown before a process died, and their stops have traded since: the first for a little more than is known of it.
+// That is no short, against which the second would hold something.
+TEST_P(LiveWallets, SellNothingMoreOnceTheStopsOfADeadProcessHaveTraded) {
+    exchange.trade_as_user(coin, 3);
+    wallet.begin_run({});
+    const auto hold = [&](double first, double second) {
+        feed(100);
+        wallet.set_position({coin, first + second});
+        GuardedPart parts[] = {{coin, 0, first, {.stop = 90}}, {coin, 1, second, {.stop = 80}}};
+        wallet.guard_parts(parts);
+        feed(100);
+    };
+    hold(19.985, 30.015);
+    const Json state = wallet.snapshot_state();
+    hold(20, 35);
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(state));
+    exchange.prices[coin] = 75;
+    exchange.trade_on();
+    wallet.begin_run({});
+    for (int bar = 0; bar < 3; ++bar) feed(75);
+    EXPECT_NEAR(exchange.positions[coin], 3, 1e-9);
+}
+
 TEST_P(LiveWallets, GuardAfterARunNoMoreThanItHasLeft) {
     exchange.trade_as_user(coin, 3);
     for (const double reached : {85, 115}) {

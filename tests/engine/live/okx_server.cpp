@@ -8,7 +8,6 @@ namespace {
 
 constexpr double kContract = 0.1;
 constexpr std::size_t kPage = 100;
-constexpr double kMostContracts = 20'000;  // of an order at the market
 
 std::string text(const Json& value) { return value.text() ? *value.text() : std::string(); }
 std::string written(double value) { return plain(std::round(value * 1e9) / 1e9); }
@@ -103,7 +102,7 @@ private:
                                     {"ctVal", "0.1"},
                                     {"lotSz", "0.1"},
                                     {"minSz", "0.1"},
-                                    {"maxMktSz", written(kMostContracts)},
+                                    {"maxMktSz", written(exchange_.largest / kContract)},
                                     {"tickSz", "0.01"}}});
     }
     http::Response prices() const {
@@ -164,7 +163,7 @@ private:
             order.kind = OrderKind::limit;
             order.price = parse_num(body_["px"]).value();
         }
-        if (order.kind != OrderKind::limit && order.units > kMostContracts * kContract)
+        if (order.kind != OrderKind::limit && order.units > exchange_.largest + 1e-9)
             return refuse_row("51202", "larger than the largest order");
         if (const char* error = exchange_.add(order)) return refuse_row("51008", error);
         return answer(
@@ -203,7 +202,8 @@ private:
     // Newest first, after the one that is named.
     http::Response list(std::string_view path) {
         const bool wants_algos = path.contains("algo"), wants_open = path.contains("pending");
-        const std::string after = asked("after");
+        std::string after = asked("after");
+        if (const Exchange::Order* last = exchange_.find(&Exchange::Order::child, after)) after = last->id;
         Json::List rows;
         for (auto order = exchange_.orders.rbegin(); order != exchange_.orders.rend(); ++order) {
             const bool is_open = wants_algos ? order->is_open && !order->is_triggered : order->is_open;
