@@ -3,7 +3,6 @@
 The prices are made up (make_markets.py draws them), so the figures tell nothing of any market.
 """
 
-import collections
 import itertools
 import pathlib
 
@@ -14,7 +13,7 @@ here = pathlib.Path(__file__).parent
 closes = pandas.read_csv(here / "markets.csv", index_col="date", parse_dates=True)
 # With its time, a bar can tell that a month has begun.
 days = [
-    {good: Atom(Candle(*[price] * 4, 0), time=int(day.timestamp() * 1000)) for good, price in row.items()}
+    {good: Atom(Candle(price, price, price, price, 0), time=int(day.timestamp() * 1000)) for good, price in row.items()}
     for day, row in closes.iterrows()
 ]
 
@@ -28,7 +27,7 @@ momentum = (
 report = momentum.run(PaperWallet(10_000.0), days)
 
 equity = report.equity_curve
-held = collections.Counter()
+held = dict.fromkeys(closes, 0.0)
 print("date        bought          sold             equity")
 for bar, fills in itertools.groupby(report.fills, key=lambda fill: fill.bar):
     for fill in fills:

@@ -10,7 +10,7 @@ import pandas
 from torvex import Candle, MultiAssetStrategy, PaperWallet, close, ema, every, pick, value
 
 closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date")
-days = [{good: Candle(*[price] * 4, 0) for good, price in row.items()} for row in closes.to_dict("records")]
+days = [{good: Candle(price, price, price, price, 0) for good, price in row.items()} for row in closes.to_dict("records")]
 
 
 # A run calls these once for each good that it meets.

@@ -10,7 +10,7 @@ from torvex import Candle, PairsStrategy, PaperWallet, close, pick, zscore
 
 closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date")
 # One dict a day. A candle of closes alone has one price all day.
-days = [{good: Candle(*[price] * 4, 0) for good, price in row.items()} for row in closes.to_dict("records")]
+days = [{good: Candle(price, price, price, price, 0) for good, price in row.items()} for row in closes.to_dict("records")]
 
 spread = close(pick("coffee")) - close(pick("tea"))
 distance = zscore(spread, 30)

@@ -12,7 +12,7 @@ from torvex import Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portf
 from torvex import close, ema, every, pick, value, zscore
 
 closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date")
-days = [{good: Candle(*[price] * 4, 0) for good, price in row.items()} for row in closes.to_dict("records")]
+days = [{good: Candle(price, price, price, price, 0) for good, price in row.items()} for row in closes.to_dict("records")]
 
 
 def rises(good):

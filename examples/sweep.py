@@ -44,12 +44,12 @@ print(surface.round(1).to_string())
 
 # The same days in an order that means nothing: no rule can know what comes next.
 steps = bars[["open", "high", "low", "close"]].div(bars["close"].shift(), axis=0).dropna()
-chance = []
+orders = []
 for seed in range(20):
     shuffled = steps.sample(frac=1, random_state=seed)
     before = shuffled["close"].cumprod().shift(fill_value=1.0)
-    chance.append([sharpe(row) for row in swept(shuffled.mul(before, axis=0).assign(volume=1.0))])
-chance = pandas.DataFrame(chance)
+    orders.append([sharpe(row) for row in swept(shuffled.mul(before, axis=0).assign(volume=1.0))])
+chance = pandas.DataFrame(orders)
 usual, lucky = chance.stack().mean(), chance.max(axis=1).mean()
 
 highest = max(map(sharpe, found))
@@ -74,7 +74,7 @@ def paint(axes):
     for row, marker, label in (max(found, key=sharpe), "x", "the highest"), (found.best, "o", "good neighbours"):
         place = surface.columns.get_loc(row.values["SLOW"]), surface.index.get_loc(row.values["FAST"])
         axes.plot(*place, marker, markersize=14, markerfacecolor="none", color="red", markeredgewidth=2, label=label)
-    axes.legend(loc="upper right")
+    axes.legend(loc="upper left", bbox_to_anchor=(0, -0.1), ncol=2, frameon=False)
 
 
 draw("sweep", "The Sharpe ratio of each pair of averages on gold", paint)

@@ -33,20 +33,13 @@ for fill in report.fills:
     order = fill.order
     print(f"{bars.index[fill.bar]}  {order.side:5} {order.units:8.2f} {order.price:8.2f} {equity[fill.bar]:10,.0f}")
 
-held = t.buy_and_hold("GOLD").run(account(), bars)
+# The rule only watches as long as its averages still depend on the day that they began with.
+since = bars[begin:]
+held = t.buy_and_hold("GOLD").run(account(), since)
 print(f"\nThe rule ends with {equity[-1]:,.0f}, and holds {wallet.position('GOLD'):.2f} units of gold.")
-print(f"To buy on the first day and wait would have ended with {held.equity_curve[-1]:,.0f}.")
-print(f"The rule only watched until {bars.index[begin]}: its averages still depended on the day that they began with.")
+print(f"It only watched until {since.index[0]}. To buy then and wait would have ended with {held.equity_curve[-1]:,.0f}.")
 
 curves = pandas.DataFrame(
-    {"the rule": report.equity_array, "buy and wait": held.equity_array}, index=pandas.to_datetime(bars.index)
+    {"the rule": report.equity_array[begin:], "buy and wait": held.equity_array}, index=pandas.to_datetime(since.index)
 )
-
-
-def paint(axes):
-    curves.plot(ax=axes, xlabel="", ylabel="equity in dollars")
-    axes.axvspan(curves.index[0], curves.index[begin], color="gray", alpha=0.15, label="the rule only watches")
-    axes.legend()
-
-
-draw("trend", "From 10,000: gold while its trend is up", paint)
+draw("trend", "From 10,000: gold while its trend is up", lambda axes: curves.plot(ax=axes, xlabel="", ylabel="equity in dollars"))

@@ -10,7 +10,7 @@ import torvex as t
 from pictures import draw
 
 closes = pandas.read_csv(pathlib.Path(__file__).with_name("markets.csv"), index_col="date", parse_dates=True)["sugar"]
-days = [{"sugar": t.Candle(*[price] * 4, 0)} for price in closes]
+days = [{"sugar": t.Candle(price, price, price, price, 0)} for price in closes]
 
 rule = """
 root: sugar

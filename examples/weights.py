@@ -10,7 +10,7 @@ import torvex as t
 
 here = pathlib.Path(__file__).parent
 closes = pandas.read_csv(here / "markets.csv", index_col="date")
-days = [{good: t.Candle(*[price] * 4, 0) for good, price in row.items()} for row in closes.to_dict("records")]
+days = [{good: t.Candle(price, price, price, price, 0) for good, price in row.items()} for row in closes.to_dict("records")]
 
 document = (here / "portfolio.yml").read_text()
 print(document)

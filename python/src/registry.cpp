@@ -153,19 +153,19 @@ constexpr Family kMetricFamilies[] = {return_functions, equity_functions, drawdo
 constexpr Family kResamplingFamilies[] = {resampling_functions};
 
 // Function objects point into what this gives, so it is kept for good.
-Functions& functions_in_order(std::string_view names, std::span<const Family> families) {
-    std::map<std::string_view, PyMethodDef> by_name;
+std::vector<PyMethodDef>& functions_in_order(std::string_view names, std::span<const Family> families) {
+    std::map<std::string_view, Callable> by_name;
     for (const auto family : families) {
-        for (const PyMethodDef& function : family()) by_name.emplace(function.ml_name, function);
+        for (const Callable& function : family()) by_name.emplace(function.ml_name, function);
     }
-    Functions& ordered = *new Functions();
+    auto& ordered = *new std::vector<PyMethodDef>();
     while (!names.empty()) {
         const auto end = std::min(names.find(' '), names.size());
         const std::string_view name = names.substr(0, end);
         const auto function = by_name.extract(name);
         if (function.empty())
             throw InvariantFailure(fill("the order of functions names {}, which is in no family", name));
-        ordered.push_back(function.mapped());
+        ordered.push_back(entry_of(function.mapped()));
         names.remove_prefix(std::min(end + 1, names.size()));
     }
     if (!by_name.empty())
@@ -178,7 +178,7 @@ Functions& functions_in_order(std::string_view names, std::span<const Family> fa
 std::span<const RegisteredClass> registered_classes() { return kClasses; }
 
 std::span<PyMethodDef> registered_functions() {
-    static Functions& functions = functions_in_order(kFunctionOrder, kFamilies);
+    static std::vector<PyMethodDef>& functions = functions_in_order(kFunctionOrder, kFamilies);
     return functions;
 }
 

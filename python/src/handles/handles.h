@@ -43,10 +43,12 @@ const ClassRow& class_row<AnySharedMulti>();
 // Handles that may hold constants take the chains that are none.
 template <>
 struct To<Carrier<double>> {
+    static std::string type() { return class_row<AnySource>().name; }
     static Ref convert(const Carrier<double>& chain);
 };
 template <>
 struct To<Carrier<SharedText>> {
+    static std::string type() { return class_row<AnyStrSource>().name; }
     static Ref convert(const Carrier<SharedText>& chain);
 };
 
@@ -148,7 +150,7 @@ void reset(Handle& handle) {
 
 // The methods that every handle with a chain has, after its own.
 template <class Handle>
-std::vector<PyMethodDef> handle_methods(std::vector<PyMethodDef> own) {
+std::vector<Callable> handle_methods(std::vector<Callable> own) {
     own.insert(
         own.end(),
         {method<"warm_up_bars", "", warm_up_bars<Handle>>("How many samples it takes until the first value."),

@@ -8,7 +8,7 @@
 namespace torvex::python {
 namespace {
 
-Ref evaluate_report(Arguments& arguments) {
+RefTo<"dict"> evaluate_report(Arguments& arguments) {
     const auto report = arguments.take<Shared<RunReport>>();
     MetricSettings settings;
     settings.bars_per_year = arguments.take<double>();

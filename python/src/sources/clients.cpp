@@ -16,7 +16,7 @@ std::vector<std::string> tickers(const Client& client) {
 
 // What all clients do, each with words of its own.
 template <class Client>
-std::vector<PyMethodDef> methods(const char* about_fetch, const char* about_tickers) {
+std::vector<Callable> methods(const char* about_fetch, const char* about_tickers) {
     return {method<"fetch", "symbol, freq=\"1d\", since=\"2020-01-01\", until=None, *, output=\"polars\"",
                    fetch<Client>>(about_fetch),
             method<"tickers", "", tickers<Client>>(about_tickers)};

@@ -42,7 +42,7 @@ std::vector<SpecHole> holes(const DocumentCheck& check) {
     for (const auto& [mark, finding] : check.holes.findings()) holes.push_back({mark, finding});
     return holes;
 }
-Ref param_types(const DocumentCheck& check) {
+RefTo<"dict"> param_types(const DocumentCheck& check) {
     Ref types = Ref::owned(PyDict_New());
     for (const SpecHole& hole : holes(check)) {
         if (hole.mark.origin != Origin::param) continue;

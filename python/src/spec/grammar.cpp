@@ -23,7 +23,7 @@ Ref dict_of(const NamesByName& entries) {
     return dict;
 }
 
-Ref spec_tags(Arguments&) {
+RefTo<"dict[str, list[str]]"> spec_tags(Arguments&) {
     NamesByName groups;
     for (const Tag* tag : described_tags()) {
         auto group = std::ranges::find(groups, group_name(*tag), &NamesByName::value_type::first);
@@ -39,7 +39,7 @@ std::vector<std::string_view> names_of(std::span<const PayloadType> types) {
     return names;
 }
 
-Ref slot_demands(Arguments& arguments) {
+RefTo<"dict[str, list[str]]"> slot_demands(Arguments& arguments) {
     NamesByName demands;
     for (const auto& [slot, types] : torvex::slot_demands(arguments.take<std::string_view>())) {
         demands.push_back({slot, names_of(types)});

@@ -13,7 +13,7 @@ Ref names_of(const std::set<Symbol>& symbols) {
     return to_python(names);
 }
 
-Ref measure_overlap(Arguments& arguments) {
+RefTo<"dict"> measure_overlap(Arguments& arguments) {
     const Overlap overlap = overlap_of(snapshots_from_sequence(arguments.take_object(), false));
     const std::pair<const char*, Ref> entries[] = {
         {"total", to_python(overlap.total)},

@@ -32,7 +32,7 @@ RunReport report_of(const StrategySpec& spec, const Market& market, const RunAcc
     });
 }
 
-Ref run_spec(const StrategySpec& spec, Arguments& arguments) {
+RefTo<"RunReport"> run_spec(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
     const Market market(snapshots);
@@ -80,7 +80,7 @@ Ref dict_of(Evaluation found) {
     return dict;
 }
 
-Ref evaluate(const StrategySpec& spec, Arguments& arguments) {
+RefTo<"dict"> evaluate(const StrategySpec& spec, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
     const Wanted wanted = take_wanted(arguments, spec.written);

@@ -23,7 +23,7 @@ Builder restrict_to(const Builder& self, Arguments& arguments) {
 
 // Their methods, after their own.
 template <class Builder>
-std::vector<PyMethodDef> methods_of_many(std::vector<PyMethodDef> own) {
+std::vector<Callable> methods_of_many(std::vector<Callable> own) {
     own.insert(own.end(), {method<"all_of", "symbols", restrict_to<Builder, Universe::all_of>>(
                                "Trade exactly these symbols. A bar that lacks one of them ends the run."),
                            method<"any_of", "symbols", restrict_to<Builder, Universe::any_of>>(

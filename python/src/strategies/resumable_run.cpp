@@ -78,7 +78,7 @@ ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<
 
 }  // namespace
 
-Ref run_resumable(const Resumable& strategy, Arguments& arguments) {
+ReportAndState run_resumable(const Resumable& strategy, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
     const auto resumed = arguments.take<std::optional<RunState>>();

@@ -13,7 +13,8 @@ struct Resumable {
     WrittenText written = WrittenText("");  // for the notes of faults
 };
 
-Ref run_resumable(const Resumable& strategy, Arguments& arguments);
+using ReportAndState = RefTo<"tuple[RunReport, RunState]">;
+ReportAndState run_resumable(const Resumable& strategy, Arguments& arguments);
 RunState warm_up(const Resumable& strategy, Arguments& arguments);
 extern const std::string run_resumable_prose, warm_up_prose;
 
@@ -21,7 +22,7 @@ extern const std::string run_resumable_prose, warm_up_prose;
 template <auto resumable>
 struct ResumableRuns {
     using Value = MethodOf<decltype(resumable)>::Value;
-    static Ref run(const Value& self, Arguments& arguments) {
+    static ReportAndState run(const Value& self, Arguments& arguments) {
         return run_resumable(resumable(self), arguments);
     }
     static RunState warm_up(const Value& self, Arguments& arguments) {

@@ -135,8 +135,8 @@ RunReport RunAccount::explaining(const Market& market,
     }
 }
 
-Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build,
-        const Closes* of_frame) {
+RefTo<"RunReport"> run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build,
+                       const Closes* of_frame) {
     const RunAccount account(wallet, market, bars.size());
     const auto drive_new = [&](DriveOptions options) {
         const auto refuse_unknown = [&](const Strategy& strategy) {

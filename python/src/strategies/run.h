@@ -19,8 +19,8 @@ using BuildStrategy = std::function<std::unique_ptr<Strategy>(double equity)>;
 //
 // What the account holds already counts for nothing in the run, and is left alone. The wallet belongs to the
 // run until the call ends, in whichever way. The closes are those of a frame, whose market is one bar.
-Ref run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build,
-        const Closes* of_frame = nullptr);
+RefTo<"RunReport"> run(PyObject* wallet, BarSource& bars, const Market& market, const BuildStrategy& build,
+                       const Closes* of_frame = nullptr);
 
 // What the documentation of every `run` ends with.
 extern const std::string what_a_run_leaves;
@@ -83,7 +83,7 @@ auto interruptibly(BarSource& bars, Work work) {
 
 // The method `run` of a builder whose strategy takes snapshots.
 template <class Builder>
-Ref run_over_snapshots(const Builder& builder, Arguments& arguments) {
+RefTo<"RunReport"> run_over_snapshots(const Builder& builder, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     const std::vector<Snapshot> snapshots = snapshots_from_sequence(arguments.take_object());
     const Market market(snapshots);
@@ -92,7 +92,7 @@ Ref run_over_snapshots(const Builder& builder, Arguments& arguments) {
     return run(wallet, bars, market, [&](double equity) { return builder.build(equity); });
 }
 template <class Builder>
-PyMethodDef run_method() {
+Callable run_method() {
     return method<"run", "wallet, snapshots", run_over_snapshots<Builder>>(
         "Trade over bars of several symbols, and return the `RunReport`.\n\n"
         "`snapshots` is any iterable of `Snapshot` objects, or of dicts from symbols to candles or atoms. Leave a symbol\n"

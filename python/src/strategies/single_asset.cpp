@@ -43,7 +43,7 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
     return changed;
 }
 
-Ref run_over_frame(const Builder& self, Arguments& arguments) {
+RefTo<"RunReport"> run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     FrameBars bars(self.symbol, arguments.take_object());
     warn_each(doubts_about_past("a signal of this strategy", self.fed_until, bars.dates()));

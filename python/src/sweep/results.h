@@ -44,6 +44,7 @@ Ref member_params_of(const Found& found, Traded point_of) {
 // The document of a run: a dict for each section.
 template <>
 struct To<Metrics> {
+    static std::string type() { return "dict"; }
     static Ref convert(const Metrics& metrics) { return to_python(save(metrics)); }
 };
 

@@ -19,10 +19,10 @@ T of_place(const std::vector<T>& values, std::size_t place) {
 bool is_pooled(const SweepRow& row) { return !row.heads->members.empty(); }
 bool is_windowed(const SweepRow& row) { return !row.judgement.windows.empty(); }
 
-Ref values(const SweepRow& row) { return values_in(row.heads->names, row.point.params()); }
+RefTo<"dict"> values(const SweepRow& row) { return values_in(row.heads->names, row.point.params()); }
 Json params(const SweepRow& row) { return row.point.params(); }
 
-Ref metrics(const SweepRow& row) {
+RefTo<"dict"> metrics(const SweepRow& row) {
     return dict_of(row.heads->keys, [&](std::size_t i) {
         const auto pooled = row.judgement.pooled(row.heads->columns[i]);
         return pooled ? MaybeReal(pooled->value.mean) : MaybeReal();

@@ -106,7 +106,7 @@ struct Whole {
         return fill("is={}, oos={}, embargo={}", is_bars(result), oos_bars(result), embargo_bars(result));
     }
 
-    static std::vector<PyGetSetDef> properties(std::vector<PyGetSetDef> own) {
+    static std::vector<Property> properties(std::vector<Property> own) {
         own.insert(own.end(),
                    {property<&Result::folds>("folds", "The folds as a list."),
                     property<columns>("columns", "The names of what was swept."),

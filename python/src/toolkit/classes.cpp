@@ -2,8 +2,40 @@
 
 namespace torvex::python {
 
+namespace {
+
+// Null where it depends on the value.
+const char* with_type(const char* prose, const std::string& type) {
+    if (type.empty()) return prose;
+    const std::string_view before = prose ? prose : "";
+    return (new std::string(fill("{}{}-> {}", before, before.empty() ? "" : "\n", type)))->c_str();
+}
+
+// The interpreter keeps pointers into its tables for the life of the class.
+template <class Row>
+auto* kept(const std::vector<Row>& rows) {
+    auto& entries = *new std::vector<decltype(entry_of(rows.front()))>();
+    for (const Row& row : rows) entries.push_back(entry_of(row));
+    entries.push_back({});
+    return entries.data();
+}
+
+}  // namespace
+
 const char* documented(std::string_view name, std::string_view parameters, std::string_view prose) {
     return (new std::string(fill("{}({})\n--\n\n{}", name, parameters, prose)))->c_str();
+}
+
+PyMethodDef entry_of(const Callable& callable) {
+    PyMethodDef entry = callable;
+    entry.ml_doc = with_type(entry.ml_doc, callable.type());
+    return entry;
+}
+
+PyGetSetDef entry_of(const Property& property) {
+    PyGetSetDef entry = property;
+    entry.doc = with_type(entry.doc, property.type());
+    return entry;
 }
 
 void raise_not_constructible(const ClassRow& row) {
@@ -13,11 +45,6 @@ void raise_not_constructible(const ClassRow& row) {
 }
 
 PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructor dealloc, newfunc refuse) {
-    // The interpreter keeps pointers into the tables and the name for the life of the class.
-    static const auto kept = []<class T>(std::vector<T> items) {
-        items.push_back({});
-        return (new std::vector<T>(std::move(items)))->data();
-    };
     std::vector<PyType_Slot> slots = row.slots;
     slots.push_back({Py_tp_dealloc, reinterpret_cast<void*>(dealloc)});
     slots.push_back({Py_tp_methods, kept(row.methods)});

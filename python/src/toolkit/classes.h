@@ -13,7 +13,6 @@
 // of the value serve as well: property<&Candle::open>("open").
 #pragma once
 
-#include <algorithm>
 #include <functional>
 
 #include "python/src/toolkit/objects.h"
@@ -23,13 +22,6 @@ namespace torvex::python {
 // The documentation of something callable. The interpreter shows its first line as the signature, and keeps the
 // pointer for good.
 const char* documented(std::string_view name, std::string_view parameters, std::string_view prose);
-
-// A text as a template argument.
-template <std::size_t size>
-struct Name {
-    char text[size];
-    consteval Name(const char (&written)[size]) { std::copy_n(written, size, text); }
-};
 
 // Calls a C++ function and makes a Python object of what it returns.
 template <class Action>
@@ -70,6 +62,15 @@ struct MethodOf<R (T::*)()> {
     using Use = Exclusive<T>;
 };
 
+template <auto function>
+decltype(auto) invoke_method(auto& value, Arguments& arguments) {
+    if constexpr (requires { function(value, arguments); }) {
+        return function(value, arguments);
+    } else {
+        return std::invoke(function, value);
+    }
+}
+
 template <Name name, Name parameters, auto function>
 PyObject* call_method(PyObject* self, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
     using Method = MethodOf<decltype(function)>;
@@ -77,13 +78,7 @@ PyObject* call_method(PyObject* self, PyObject* const* values, Py_ssize_t count,
         signature_of(fill("{}.{}", class_row<typename Method::Value>().name, name.text), parameters.text);
     Arguments arguments(signature, values, count, keywords);
     const typename Method::Use use(self);
-    return returned([&] {
-        if constexpr (requires { function(*use, arguments); }) {
-            return function(*use, arguments);
-        } else {
-            return std::invoke(function, *use);
-        }
-    });
+    return returned([&] { return invoke_method<function>(*use, arguments); });
 }
 
 // The interpreter calls functions of this shape through a pointer of another.
@@ -92,12 +87,19 @@ inline PyCFunction as_c_function(auto* function) {
 }
 
 template <Name name, Name parameters, auto function>
-PyMethodDef method(std::string_view prose) {
+Callable method(std::string_view prose) {
+    using Value =
+        std::remove_reference_t<decltype(*std::declval<typename MethodOf<decltype(function)>::Use>())>;
+    using Given = decltype(invoke_method<function>(std::declval<Value&>(), std::declval<Arguments&>()));
     const std::string_view written = parameters.text;
     const std::string with_self = written.empty() ? "$self" : "$self, " + std::string(written);
-    return {name.text, as_c_function(&Boundary<call_method<name, parameters, function>>::call),
-            METH_FASTCALL | METH_KEYWORDS, documented(name.text, with_self, prose)};
+    return {{name.text, as_c_function(&Boundary<call_method<name, parameters, function>>::call),
+             METH_FASTCALL | METH_KEYWORDS, documented(name.text, with_self, prose)},
+            type_text<Given>};
 }
+
+template <auto build>
+using GivenBy = decltype(build(std::declval<Arguments&>()));
 
 template <Name name, Name parameters, auto build>
 PyObject* call_function(PyObject*, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
@@ -109,7 +111,7 @@ PyObject* call_function(PyObject*, PyObject* const* values, Py_ssize_t count, Py
 // A function of a class that builds one of its values: Size.units(3).
 template <Name name, Name parameters, auto build>
 PyObject* call_builder(PyObject*, PyObject* const* values, Py_ssize_t count, PyObject* keywords) {
-    using Value = decltype(build(std::declval<Arguments&>()));
+    using Value = GivenBy<build>;
     static const Signature& signature =
         signature_of(fill("{}.{}", class_row<Value>().name, name.text), parameters.text);
     Arguments arguments(signature, values, count, keywords);
@@ -117,20 +119,22 @@ PyObject* call_builder(PyObject*, PyObject* const* values, Py_ssize_t count, PyO
 }
 
 template <Name name, Name parameters, auto build>
-PyMethodDef builder(std::string_view prose) {
-    return {name.text, as_c_function(&Boundary<call_builder<name, parameters, build>>::call),
-            METH_FASTCALL | METH_KEYWORDS | METH_STATIC, documented(name.text, parameters.text, prose)};
+Callable builder(std::string_view prose) {
+    return {{name.text, as_c_function(&Boundary<call_builder<name, parameters, build>>::call),
+             METH_FASTCALL | METH_KEYWORDS | METH_STATIC, documented(name.text, parameters.text, prose)},
+            type_text<GivenBy<build>>};
 }
 
 // A function of the module.
 template <Name name, Name parameters, auto build>
-PyMethodDef function(std::string_view prose) {
-    return {name.text, as_c_function(&Boundary<call_function<name, parameters, build>>::call),
-            METH_FASTCALL | METH_KEYWORDS, documented(name.text, parameters.text, prose)};
+Callable function(std::string_view prose) {
+    return {{name.text, as_c_function(&Boundary<call_function<name, parameters, build>>::call),
+             METH_FASTCALL | METH_KEYWORDS, documented(name.text, parameters.text, prose)},
+            type_text<GivenBy<build>>};
 }
 
 // Functions that belong together.
-using Functions = std::vector<PyMethodDef>;
+using Functions = std::vector<Callable>;
 
 template <auto read>
 PyObject* call_getter(PyObject* self, void*) {
@@ -139,8 +143,14 @@ PyObject* call_getter(PyObject* self, void*) {
 }
 
 template <auto read>
-PyGetSetDef property(const char* name, const char* prose = nullptr) {
-    return {name, &Boundary<call_getter<read>>::call, nullptr, prose, nullptr};
+std::string type_read_by() {
+    return type_text<decltype(std::invoke(read,
+                                          std::declval<const typename MethodOf<decltype(read)>::Value&>()))>();
+}
+
+template <auto read>
+Property property(const char* name, const char* prose = nullptr) {
+    return {{name, &Boundary<call_getter<read>>::call, nullptr, prose, nullptr}, type_read_by<read>};
 }
 
 template <auto write>
@@ -153,8 +163,9 @@ int call_setter(PyObject* self, PyObject* value, void*) {
 
 // A property that can be set; `write` is given the new value as it came.
 template <auto read, auto write>
-PyGetSetDef property(const char* name, const char* prose) {
-    return {name, &Boundary<call_getter<read>>::call, &Boundary<call_setter<write>>::call, prose, nullptr};
+Property property(const char* name, const char* prose) {
+    return {{name, &Boundary<call_getter<read>>::call, &Boundary<call_setter<write>>::call, prose, nullptr},
+            type_read_by<read>};
 }
 
 // --- slots ------------------------------------------------------------------------------------------------

@@ -21,6 +21,10 @@ bool is_numpy_bool(PyObject* value) {
 
 }  // namespace
 
+std::string or_none(std::string type) {
+    return type.empty() || type.ends_with("None") ? type : type + " | None";
+}
+
 bool is_text(PyObject* object) { return PyUnicode_Check(object); }
 
 std::string_view text_of(PyObject* object) {

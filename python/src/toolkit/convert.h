@@ -2,8 +2,10 @@
 //
 //     From<T>::convert(object)   reads an argument, or raises as the interpreter's own conversions do
 //     to_python(value)           makes the Python object of a value
+//     type_text<T>()             the class of that object, as help() and editors show it
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <optional>
 #include <string>
@@ -24,6 +26,13 @@ bool is_text(PyObject* object);
 [[noreturn]] void raise_not_instance(PyObject* object, std::string_view class_name,
                                      const char* advice = nullptr);
 std::string type_name_of(PyObject* object);
+
+// A text as a template argument.
+template <std::size_t size>
+struct Name {
+    char text[size];
+    consteval Name(const char (&written)[size]) { std::copy_n(written, size, text); }
+};
 
 // --- from Python ------------------------------------------------------------------------------------------
 
@@ -127,6 +136,19 @@ Ref to_python(const T& value) {
     return To<std::decay_t<T>>::convert(value);
 }
 
+// "float", "list[Fill]" or "str | None". Empty where it depends on the value.
+template <class T>
+std::string type_text() {
+    if constexpr (std::is_void_v<T>) {
+        return "None";
+    } else if constexpr (requires { To<std::decay_t<T>>::type(); }) {
+        return To<std::decay_t<T>>::type();
+    } else {
+        return {};
+    }
+}
+std::string or_none(std::string type);
+
 inline Ref none() { return Ref::to(Py_None); }
 
 template <class... Values>
@@ -148,16 +170,29 @@ template <>
 struct To<Ref> {
     static Ref convert(const Ref& object) { return object; }
 };
+// An object of a class that its function knows: RefTo<"dict">.
+template <Name name>
+struct RefTo : Ref {
+    RefTo(Ref object) : Ref(std::move(object)) {}
+};
+template <Name name>
+struct To<RefTo<name>> {
+    static std::string type() { return name.text; }
+    static Ref convert(const Ref& object) { return object; }
+};
 template <>
 struct To<bool> {
+    static std::string type() { return "bool"; }
     static Ref convert(bool value) { return Ref::to(value ? Py_True : Py_False); }
 };
 template <>
 struct To<double> {
+    static std::string type() { return "float"; }
     static Ref convert(double value) { return Ref::owned(PyFloat_FromDouble(value)); }
 };
 template <std::integral T>
 struct To<T> {
+    static std::string type() { return "int"; }
     static Ref convert(T value) {
         if constexpr (std::is_signed_v<T>) return Ref::owned(PyLong_FromLongLong(value));
         return Ref::owned(PyLong_FromUnsignedLongLong(value));
@@ -165,29 +200,35 @@ struct To<T> {
 };
 template <std::convertible_to<std::string_view> T>
 struct To<T> {
+    static std::string type() { return "str"; }
     static Ref convert(std::string_view text) {
         return Ref::owned(PyUnicode_FromStringAndSize(text.data(), static_cast<Py_ssize_t>(text.size())));
     }
 };
 template <>
 struct To<SharedText> {
+    static std::string type() { return "str"; }
     static Ref convert(const SharedText& text) { return to_python(text.str()); }
 };
 template <>
 struct To<MaybeReal> {
+    static std::string type() { return or_none("float"); }
     static Ref convert(MaybeReal value) { return value ? to_python(*value) : none(); }
 };
 template <>
 struct To<MaybeBool> {
+    static std::string type() { return or_none("bool"); }
     static Ref convert(MaybeBool value) { return value ? to_python(*value) : none(); }
 };
 template <class T>
 struct To<std::optional<T>> {
+    static std::string type() { return or_none(type_text<T>()); }
     static Ref convert(const std::optional<T>& value) { return value ? to_python(*value) : none(); }
 };
 // A value that is lent, or null for none.
 template <class T>
 requires(!std::same_as<T, char>) struct To<const T*> {
+    static std::string type() { return or_none(type_text<T>()); }
     static Ref convert(const T* value) { return value ? to_python(*value) : none(); }
 };
 template <class... Alternatives>
@@ -198,6 +239,10 @@ struct To<std::variant<Alternatives...>> {
 };
 template <class T>
 struct To<std::vector<T>> {
+    static std::string type() {
+        const std::string item = type_text<T>();
+        return item.empty() ? "list" : "list[" + item + "]";
+    }
     static Ref convert(const std::vector<T>& values) {
         return list_of(values.size(), [&](std::size_t i) { return to_python(values[i]); });
     }

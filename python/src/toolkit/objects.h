@@ -32,13 +32,24 @@ struct Constructor {
     newfunc call;
 };
 
+// What help() ends with: the class of what comes back. It is asked for once all rows are there.
+struct Callable : PyMethodDef {
+    std::string (*type)();
+};
+struct Property : PyGetSetDef {
+    std::string (*type)();
+};
+// The interpreter's own entry for one, which is kept for good.
+PyMethodDef entry_of(const Callable& callable);
+PyGetSetDef entry_of(const Property& property);
+
 // A class without a constructor cannot be called from Python.
 struct ClassRow {
     const char* name;
     const char* doc;
     std::optional<Constructor> constructor = {};
-    std::vector<PyMethodDef> methods = {};
-    std::vector<PyGetSetDef> properties = {};
+    std::vector<Callable> methods = {};
+    std::vector<Property> properties = {};
     std::vector<PyType_Slot> slots = {};
     const char* module = "torvex";
     const char* advice = nullptr;  // a note for who passes something else: where one comes from
@@ -145,6 +156,7 @@ struct From<T> {
 template <class T>
 requires requires { class_row<T>(); }
 struct To<T> {
+    static std::string type() { return class_row<T>().name; }
     static Ref convert(const T& value) { return new_object<T>(value); }
 };
 

@@ -66,6 +66,7 @@ CostConfig coerce_cost_config(PyObject* value);
 // What a wallet answers to an operation: None where it is accepted, a WalletError where it is refused.
 template <class T>
 struct To<std::expected<T, WalletError>> {
+    static std::string type() { return "None"; }
     static Ref convert(const std::expected<T, WalletError>& answer) {
         if (!answer) raise(error_class(ErrorClass::WalletError), text(answer.error()));
         return none();

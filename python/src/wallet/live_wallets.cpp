@@ -61,7 +61,7 @@ std::vector<std::string> errors(const W& wallet) {
 }
 
 template <class W>
-std::vector<PyMethodDef> methods(std::vector<PyMethodDef> own) {
+std::vector<Callable> methods(std::vector<Callable> own) {
     own.push_back(method<"refresh_account", "", refresh_account<W>>(
         "Read balances, positions and orders now. Raises `WalletError` where the venue does not answer."));
     own.push_back(method<"errors", "", errors<W>>("What the venue could not do or answer, oldest first."));

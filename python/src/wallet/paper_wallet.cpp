@@ -40,7 +40,7 @@ void observe(PaperWallet& wallet, Arguments& arguments) {
 
 // --- the account ------------------------------------------------------------------------------------------
 
-Ref positions(const PaperWallet& wallet) {
+RefTo<"dict[str, float]"> positions(const PaperWallet& wallet) {
     Ref units_by_symbol = Ref::owned(PyDict_New());
     for (const auto& [symbol, units] : wallet.positions()) {
         checked(PyDict_SetItem(units_by_symbol.get(), to_python(symbol.str()).get(), to_python(units).get()));

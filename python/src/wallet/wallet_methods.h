@@ -53,7 +53,7 @@ auto read(const W& wallet) {
 
 // The methods, after those that the class has alone.
 template <class W>
-std::vector<PyMethodDef> wallet_methods(std::vector<PyMethodDef> own) {
+std::vector<Callable> wallet_methods(std::vector<Callable> own) {
     using namespace on_account;
     own.insert(
         own.end(),
@@ -96,7 +96,7 @@ std::vector<PyMethodDef> wallet_methods(std::vector<PyMethodDef> own) {
 }
 
 template <class W>
-std::vector<PyGetSetDef> wallet_properties(std::vector<PyGetSetDef> own) {
+std::vector<Property> wallet_properties(std::vector<Property> own) {
     own.insert(
         own.end(),
         {
