@@ -100,16 +100,15 @@ void bollinger_by_hand(double* outputs) {
     const std::size_t length = period;
     const double count = static_cast<double>(length);
     std::vector<double> window(length);
-    double sum = 0.0;
+    double sum = 0.0, squares = 0.0;
     std::size_t head = 0;
     for (const Candle& bar : bars()) {
-        sum = sum - window[head] + bar.close;
+        const double oldest = window[head];
+        sum = sum - oldest + bar.close;
+        squares = squares - oldest * oldest + bar.close * bar.close;
         window[head] = bar.close;
         if (++head == length) head = 0;
-        const double mean = sum / count;
-        double squares = 0.0;
-        for (const double value : window) squares += (value - mean) * (value - mean);
-        const double width = std::sqrt(squares / count) * 2.0;
+        const double mean = sum / count, width = std::sqrt(squares / count - mean * mean) * 2.0;
         *outputs++ = mean + width;
         *outputs++ = mean;
         *outputs++ = mean - width;
@@ -189,12 +188,12 @@ const Comparisons ranges([] {
     compare_bars("sar(0.02, 0.2)", 2.0, over(*Sar::with(0.02, 0.2), each_bar()), sar_by_hand);
     compare_bars("vwap(20)", 2.5, over(Vwap(period), each_bar()), vwap_by_hand);
     compare_bars("obv", 2.0, over(Obv{}, each_bar()), obv_by_hand);
-    compare_bars("mfi(20)", 3.2, over(Mfi(period), each_bar()), mfi_by_hand);
-    compare_bars("bollinger(20)", 1.6,
+    compare_bars("mfi(20)", 2.4, over(Mfi(period), each_bar()), mfi_by_hand);
+    compare_bars("bollinger(20)", 2.8,
                  over(Bollinger(period, 2.0), Chain<Candle, double>(CandleField(BarField::close))),
                  bollinger_by_hand);
-    compare_bars("donchian(20)", 2.0, donchian_of(period), donchian_by_hand);
-    compare_bars("donchian(1000) against donchian(20)", 3.0, donchian_of(1000), short_donchian);
+    compare_bars("donchian(20)", 1.0, donchian_of(period), donchian_by_hand);
+    compare_bars("donchian(1000) against donchian(20)", 1.7, donchian_of(1000), short_donchian);
 });
 
 }  // namespace

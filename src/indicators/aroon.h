@@ -12,8 +12,8 @@ struct Aroon {
     static constexpr std::array lines{"up", "down", "oscillator"};
     static constexpr bool keeps_value = true;
     std::uint64_t period;
-    WindowExtreme<Extreme::max> highest;
-    WindowExtreme<Extreme::min> lowest;
+    DatedExtreme<Extreme::max> highest;
+    DatedExtreme<Extreme::min> lowest;
 
     explicit Aroon(std::uint64_t period)
         : period(period), highest(saturating_add(period, 1)), lowest(saturating_add(period, 1)) {}

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "indicators/windows/window_stats.h"
+#include "indicators/windows/window_sum.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -10,20 +11,38 @@ inline constexpr std::array band_lines{"upper", "middle", "lower"};
 
 inline Lines band(double middle, double width) { return {middle + width, middle, middle - width}; }
 
-// The mean of the last `period` values, and `k` population standard deviations on each side.
+// The mean of the last `period` values, and `k` population standard deviations on each side. The mean is that of `sma` to the
+// last bit, and so comes from the same sum.
 struct Bollinger {
     using Step = Lines(double);
     static constexpr auto lines = band_lines;
-    WindowStats stats;
+    struct Stats {
+        WindowSum sum;
+        WindowStats spread;
+
+        // Both hold the same values, and are saved as one window.
+        Json save() const {
+            Json::Object state = *sum.save().object();
+            state.merge(Json::Object(*spread.save().object()));
+            return state;
+        }
+        Status load(const Json& saved) {
+            const Status status = sum.load(saved);
+            return status ? spread.load(saved) : status;
+        }
+        void clear() { sum.clear(), spread.clear(); }
+    };
+    Stats stats;
     double k;
 
-    Bollinger(std::size_t period, double k) : stats(period), k(k) {}
+    Bollinger(std::size_t period, double k) : stats{WindowSum(period), WindowStats(period)}, k(k) {}
 
     Maybe<Lines> push(double x) {
-        if (!stats.update(x)) return {};
-        return band(stats.mean(), std::sqrt(stats.variance()) * k);
+        stats.sum.update(x);
+        if (!stats.spread.update(x)) return {};
+        return band(stats.sum.mean(), std::sqrt(stats.spread.variance()) * k);
     }
-    Readiness readiness(Readiness source) const { return source.then(stats.period() - 1); }
+    Readiness readiness(Readiness source) const { return source.then(stats.sum.period() - 1); }
     static constexpr auto fields() {
         return std::tuple{state("stats", &Bollinger::stats), parameter("k", &Bollinger::k)};
     }

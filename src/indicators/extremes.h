@@ -24,7 +24,7 @@ using RollingMin = RollingExtreme<Extreme::min>;
 template <Extreme extreme>
 struct BarsSinceExtreme {
     using Step = double(double);
-    WindowExtreme<extreme> window;
+    DatedExtreme<extreme> window;
 
     explicit BarsSinceExtreme(std::size_t period) : window(period) {}
 

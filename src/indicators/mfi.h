@@ -3,7 +3,7 @@
 #pragma once
 
 #include "indicators/movement.h"
-#include "indicators/windows/window_stats.h"
+#include "indicators/windows/window_sum.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -13,7 +13,7 @@ struct Mfi {
     static constexpr Range spans{0, 100};
     static constexpr bool keeps_value = true, reads_volume = true;
     MaybeReal previous_typical;
-    WindowStats positive, negative;  // the flows of rising bars, and of falling ones
+    WindowSum positive, negative;  // the flows of rising bars, and of falling ones
 
     explicit Mfi(std::size_t period) : positive(period), negative(period) {}
 
@@ -28,12 +28,13 @@ struct Mfi {
         const double least = kPriceRounding * std::fabs(typical);
         const int rises = move > least, falls = move < -least;
         negative.update(falls * flow);
-        if (!positive.update(rises * flow)) return {};
+        positive.update(rises * flow);
+        if (!positive.is_full()) return {};
 
-        const double in = positive.mean(), out = negative.mean();
+        const double in = positive.sum(), out = negative.sum();
         if (!std::isfinite(in + out)) return std::numeric_limits<double>::quiet_NaN();
         if (out == 0.0) return 100.0;
-        return std::clamp(100.0 - 100.0 / (in / out + 1.0), 0.0, 100.0);  // negative volumes could lead outside
+        return std::clamp(in / (in + out) * 100.0, 0.0, 100.0);  // negative volumes could lead outside
     }
     Readiness readiness(Readiness source) const { return source.then(positive.period()); }
     static constexpr auto fields() {

@@ -2,7 +2,7 @@
 // Each estimator averages one variance term a bar over the last `period` bars.
 #pragma once
 
-#include "indicators/windows/window_stats.h"
+#include "indicators/windows/window_sum.h"
 #include "runtime/operator.h"
 
 namespace torvex {
@@ -10,12 +10,13 @@ namespace torvex {
 template <class Estimator>
 struct RangeVolatility {
     using Step = double(Candle);
-    WindowStats terms;
+    WindowSum terms;
 
     explicit RangeVolatility(std::size_t period) : terms(period) {}
 
     MaybeReal push(const Candle& bar) {
-        if (!terms.update(Estimator::term(bar))) return {};
+        terms.update(Estimator::term(bar));
+        if (!terms.is_full()) return {};
         const double variance = terms.mean() * Estimator::scale;
         // Only a bar whose prices contradict each other, such as a high below the open, has a negative term.
         return variance < 0.0 && std::isfinite(variance) ? 0.0 : std::sqrt(variance);

@@ -32,16 +32,16 @@ class Ring {
 public:
     explicit Ring(std::size_t capacity) : slots_(room_for<T>(capacity)), capacity_(capacity) {}
     Ring(const Ring& other) : Ring(other.capacity_) {
-        // Slot for slot, so that a copy adds up its values in the same order and gives the same bits.
+        // Slot for slot, so that what is reckoned from it goes on with the same bits.
         std::ranges::copy(other.slots(), slots_.get());
-        head_ = other.head_;
+        next_ = other.next_;
         size_ = other.size_;
     }
     Ring(Ring&&) noexcept = default;
     Ring& operator=(Ring other) noexcept {
         std::swap(slots_, other.slots_);
         capacity_ = other.capacity_;
-        head_ = other.head_;
+        next_ = other.next_;
         size_ = other.size_;
         return *this;
     }
@@ -50,42 +50,41 @@ public:
     std::size_t size() const { return size_; }
     bool is_full() const { return size_ == capacity_; }
 
-    const T& oldest() const { return slots_[head_]; }
-    const T& newest() const { return (*this)[size_ - 1]; }
+    const T& oldest() const { return slots_[first_slot()]; }
+    const T& newest() const { return slots_[(next_ ? next_ : capacity_) - 1]; }
     const T& operator[](std::size_t age_order) const { return slots_[slot(age_order)]; }
 
     // Puts a value in, and the oldest out of a full ring.
     void push(T value) {
-        if (is_full()) {
-            replace_oldest(value);
-        } else {
-            slots_[slot(size_++)] = value;
-        }
+        slots_[next_] = value;
+        if (size_ < capacity_) ++size_;
+        if (++next_ == capacity_) next_ = 0;
     }
     // The same for a full ring: gives the value that leaves.
     T replace_oldest(T value) {
-        std::swap(value, slots_[head_]);
-        head_ = head_ + 1 == capacity_ ? 0 : head_ + 1;
+        std::swap(value, slots_[next_]);
+        if (++next_ == capacity_) next_ = 0;
         return value;
     }
-    void clear() { head_ = size_ = 0; }
+    void clear() { next_ = size_ = 0; }
 
     // Holds these values, the oldest first, and nothing else. A full ring may begin at any slot.
     void assign(std::span<const T> values, std::size_t first_slot = 0) {
         clear();
-        if (values.size() == capacity_) head_ = first_slot % capacity_;
+        if (values.size() == capacity_) next_ = first_slot % capacity_;
         for (const T& value : values) push(value);
     }
 
     // The held values in the order of their slots, which is the order of arrival until the ring has wrapped.
     std::span<const T> slots() const { return {slots_.get(), size_}; }
-    std::size_t first_slot() const { return head_; }  // of the oldest value
+    std::size_t first_slot() const { return is_full() ? next_ : 0; }  // of the oldest value
+    std::size_t next_slot() const { return next_; }
 
     // The held values from the oldest to the newest, in the two runs in which they lie.
     std::array<std::span<const T>, 2> runs() const {
-        const std::size_t first = std::min(size_, capacity_ - head_);
-        return {std::span<const T>(slots_.get() + head_, first),
-                std::span<const T>(slots_.get(), size_ - first)};
+        const std::size_t first = first_slot();
+        return {std::span<const T>(slots_.get() + first, size_ - first),
+                std::span<const T>(slots_.get(), first)};
     }
     void each(auto visit) const {
         const auto [older, newer] = runs();  // two loops, so that the processor can predict where each ends
@@ -114,12 +113,12 @@ public:
 
 private:
     std::size_t slot(std::size_t age_order) const {
-        const std::size_t position = head_ + age_order;
+        const std::size_t position = first_slot() + age_order;
         return position < capacity_ ? position : position - capacity_;
     }
 
     Room<T> slots_;
-    std::size_t capacity_, head_ = 0, size_ = 0;
+    std::size_t capacity_, next_ = 0, size_ = 0;
 };
 
 }  // namespace torvex

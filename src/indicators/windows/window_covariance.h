@@ -1,8 +1,7 @@
-// The last `period` pairs of reals with their running sums, and the moments that take a second pass over them.
+// The last `period` pairs of reals with their moments.
 #pragma once
 
-#include "indicators/windows/largest_sum.h"
-#include "indicators/windows/ring.h"
+#include "indicators/windows/blocks.h"
 
 namespace torvex {
 
@@ -12,53 +11,47 @@ class WindowCovariance {
 public:
     using Pair = std::array<double, 2>;
 
-    explicit WindowCovariance(std::size_t period) : window_(period) {}
+    explicit WindowCovariance(std::size_t period) : sums_(period), share_(1.0 / static_cast<double>(period)) {}
 
     // Whether the window is full now.
-    bool update(double x, double y) {
-        if (!window_.is_full()) {
-            sum_x_ = x + sum_x_;
-            sum_y_ = y + sum_y_;
-            largest_x_.follow(sum_x_);
-            largest_y_.follow(sum_y_);
-            window_.push({x, y});
-            return window_.is_full();
-        }
-        const auto [oldest_x, oldest_y] = window_.replace_oldest({x, y});
-        sum_x_ = (x + sum_x_) - oldest_x;
-        sum_y_ = (y + sum_y_) - oldest_y;
-        if (largest_x_.dwarfs(sum_x_)) [[unlikely]] {
-            if (helps_to_add_up(oldest_x, sum_x_)) largest_x_.restart(sum_x_ = sum_of(0, window_.runs()));
-        }
-        if (largest_y_.dwarfs(sum_y_)) [[unlikely]] {
-            if (helps_to_add_up(oldest_y, sum_y_)) largest_y_.restart(sum_y_ = sum_of(1, window_.runs()));
-        }
-        return true;
-    }
+    bool update(double x, double y) { return sums_.update({x, y}); }
 
-    std::size_t period() const { return window_.capacity(); }
-    const Ring<Pair>& window() const { return window_; }
+    std::size_t period() const { return sums_.period(); }
+    const Ring<Pair>& window() const { return sums_.window(); }
 
     struct Moments {
         double mean_x, mean_y, var_x, var_y, cov;
     };
     // Of a full window.
-    Moments moments() const;
-
-    void clear() {
-        window_.clear();
-        sum_x_ = sum_y_ = 0.0;
-        largest_x_ = largest_y_ = {};
+    Moments moments() const {
+        const auto [x, y, xx, yy, xy] = sums_.whole();
+        const auto [origin_x, origin_y] = sums_.origin();
+        const double mean_x = x * share_, mean_y = y * share_;
+        const double known = 0.0 * (x + y);  // NaN where one of the samples is not finite
+        return {origin_x + mean_x, origin_y + mean_y, (xx - x * mean_x) * share_, (yy - y * mean_y) * share_,
+                (xy - x * mean_y) * share_ + known};
     }
+
+    void clear() { sums_.clear(); }
     Json save() const;
     Status load(const Json& saved);
 
 private:
-    static double sum_of(std::size_t side, std::array<std::span<const Pair>, 2> runs);
+    // Of distances from the origin, and of their products.
+    struct Sums {
+        double x = 0.0, y = 0.0, xx = 0.0, yy = 0.0, xy = 0.0;
 
-    Ring<Pair> window_;
-    double sum_x_ = 0.0, sum_y_ = 0.0;
-    LargestSum largest_x_, largest_y_;
+        static Sums of(const Pair& pair, const Pair& origin) {
+            const double x = pair[0] - origin[0], y = pair[1] - origin[1];
+            return {x, y, x * x, y * y, x * y};
+        }
+        Sums operator+(const Sums& newer) const {
+            return {x + newer.x, y + newer.y, xx + newer.xx, yy + newer.yy, xy + newer.xy};
+        }
+    };
+
+    Blocks<Pair, Sums> sums_;
+    double share_;
 };
 
 }  // namespace torvex

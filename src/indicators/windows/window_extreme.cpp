@@ -1,7 +1,5 @@
 #include "indicators/windows/window_extreme.h"
 
-#include <ranges>
-
 #include "indicators/windows/saved_window.h"
 
 namespace torvex {
@@ -53,58 +51,47 @@ Status expect_candidates(const WindowExtremeRepr& saved) {
 
 }  // namespace
 
-template <Extreme extreme>
-WindowExtreme<extreme>::WindowExtreme(std::size_t period) : ends_(room_for<Sample>(period)), period_(period) {}
-
-template <Extreme extreme>
-WindowExtreme<extreme>::WindowExtreme(const WindowExtreme& other) : WindowExtreme(other.period_) {
-    std::copy_n(other.ends_.get(), std::min(other.count_, period_), ends_.get());
-    place_ = other.place_;
-    count_ = other.count_;
-    beginning_ = other.beginning_;
-}
-
 // What is saved are the samples that can still become the extreme, oldest first: none after them displaces
 // them.
-template <Extreme extreme>
-Json WindowExtreme<extreme>::save() const {
-    std::vector<Sample> candidates;
-    for (std::uint64_t index = count_; index > count_ - std::min(count_, period_);) {
-        const Sample& sample = ends_[--index % period_];
-        const bool is_held = sample.index == index;  // otherwise a later one of its block stands here
-        if (is_held && (candidates.empty() || better(sample, candidates.back()).index == index))
-            candidates.push_back(sample);
-    }
+template <Extreme extreme, class Part>
+Json WindowExtreme<extreme, Part>::save() const {
+    const std::vector<double> samples = samples_.window().values();
     Json::List deque;
-    for (const Sample& sample : candidates | std::views::reverse)
-        deque.push_back(Json::List{sample.index, torvex::save(sample.value)});
-    return Json::Object{{"period", period_}, {"deque", std::move(deque)}, {"count", count_}};
+    double later = std::numeric_limits<double>::quiet_NaN();
+    for (std::size_t place = samples.size(); place-- > 0;) {
+        if (!stays<extreme>(samples[place], later)) continue;
+        later = samples[place];
+        deque.push_back(Json::List{count_ - samples.size() + place, torvex::save(later)});
+    }
+    std::ranges::reverse(deque);
+    return Json::Object{{"period", period()}, {"deque", std::move(deque)}, {"count", count_}};
 }
 
-template <Extreme extreme>
-Status WindowExtreme<extreme>::load(const Json& saved) {
+template <Extreme extreme, class Part>
+Status WindowExtreme<extreme, Part>::load(const Json& saved) {
     WindowExtremeRepr read;
     if (Status status = torvex::load(saved, read); !status) return status;
     if (read.period == 0) return refuse("window period must be greater than zero");
     if (Status status = expect_candidates(read); !status) return status;
-    if (Status status = expect_period(read.period, period_); !status) return status;
-    count_ = read.count;
-    place_ = count_ % period_;
+    if (Status status = expect_period(read.period, period()); !status) return status;
     // Each candidate also stands for the samples before it, which it has displaced.
-    Sample newer{count_ - 1, std::numeric_limits<double>::quiet_NaN()};
-    for (std::uint64_t index = count_; index > count_ - std::min(count_, period_);) {
-        --index;
-        if (!read.deque.empty() && read.deque.back().index == index) {
-            newer = {index, read.deque.back().value};
+    std::vector<double> samples(std::min(read.count, read.period));
+    double later = std::numeric_limits<double>::quiet_NaN();
+    for (std::size_t place = samples.size(); place-- > 0;) {
+        if (!read.deque.empty() && read.deque.back().index == read.count - samples.size() + place) {
+            later = read.deque.back().value;
             read.deque.pop_back();
         }
-        ends_[index % period_] = newer;
+        samples[place] = later;
     }
-    if (place_ > 0) beginning_ = ends_[0];
+    count_ = read.count;
+    samples_.assign(samples, count_ % period());
     return {};
 }
 
 template class WindowExtreme<Extreme::max>;
 template class WindowExtreme<Extreme::min>;
+template class WindowExtreme<Extreme::max, DatedBest<Extreme::max>>;
+template class WindowExtreme<Extreme::min, DatedBest<Extreme::min>>;
 
 }  // namespace torvex

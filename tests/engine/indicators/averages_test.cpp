@@ -1,3 +1,5 @@
+#include <random>
+
 #include "every_indicator.h"
 #include "indicators/ema.h"
 #include "indicators/hma.h"
@@ -93,6 +95,28 @@ TEST(Averages, AreZeroWhereNothingIsTraded) {
             EXPECT_EQ(average->update(-0.0), resumed->update(0.0));
         }
         EXPECT_EQ(average->value(), 0.0);
+    }
+}
+
+// After a year of minutes the roundings of a weighted sum would hold a quiet price above its own average, or below it.
+TEST(Averages, AreThePriceWhereItStandsStill) {
+    for (const auto& built : {over(Wma(10), Chain<double, double>(Identity<double>())),
+                              over(Hma(9), Chain<double, double>(Identity<double>()))}) {
+        Chain<double, double> average = built;
+        std::mt19937 random(1);
+        double price = 0.1;
+        for (int i = 0; i < 20'000; ++i) {
+            const bool is_quiet = i % 100 >= 60;
+            if (!is_quiet) price = 0.1 + 1e-4 * static_cast<double>(random() % 50);
+            const MaybeReal value = average->update(price);
+            if (i % 100 >= 75) {
+                ASSERT_EQ(value, price) << "at " << i;
+            }
+        }
+        Chain<double, double> resumed = built;
+        ASSERT_TRUE(resumed->load_state(average->save_state()));
+        for (const double next : {price, price, 0.3, 0.2})
+            EXPECT_EQ(resumed->update(next), average->update(next));
     }
 }
 

@@ -7,6 +7,7 @@
 #include "indicators/windows/window_extreme.h"
 #include "indicators/windows/window_quantile.h"
 #include "indicators/windows/window_stats.h"
+#include "indicators/windows/window_sum.h"
 #include "reals.h"
 
 namespace torvex {
@@ -53,11 +54,10 @@ TEST(Ring, ReservesRoomWithoutFillingIt) {
     EXPECT_THROW(Ring<double>(std::size_t(-1)), std::bad_alloc);
 }
 
-TEST(WindowStats, SubtractsTheOldestBeforeItAddsTheNewest) {
-    WindowStats window(2);
-    EXPECT_FALSE(window.update(0.1));
-    EXPECT_TRUE(fed(window, {0.2, 0.3}));
-    EXPECT_EQ(window.save().write(), R"({"head":1,"period":2,"sum":0.5,"window":[0.2,0.3]})");
+TEST(WindowSum, SubtractsTheOldestBeforeItAddsTheNewest) {
+    WindowSum window(2);
+    fed(window, {0.1, 0.2, 0.3});
+    EXPECT_EQ(window.save().write(), R"({"period":2,"sum":0.5,"window":[0.2,0.3]})");
 }
 
 TEST(WindowStats, ReadsNoFiniteNumberWhileABadSampleIsHeld) {
@@ -87,17 +87,31 @@ TEST(WindowStats, ReadsTheSpreads) {
     EXPECT_EQ(window.downside_dev(0.0), 0.0);
 }
 
-// From the oldest value on, the four parts would add up to 83.76, and a single sum to 83.75999999999999.
-TEST(WindowStats, AddsSquaresInFourPartsInTheOrderOfTheSlots) {
-    WindowStats window(5);
-    fed(window, {6.0, 18.0, 19.0, 6.0, 28.0, 3.0});
-    EXPECT_EQ(window.variance(), 83.76000000000002);
+// Whatever lies in the window, and wherever it stands in it.
+TEST(WindowStats, ReadsTheSpreadOfValuesBesideAnyOther) {
+    std::mt19937 random(5);
+    for (const std::size_t period : {1u, 2u, 3u, 20u, 50u}) {
+        WindowStats window(period);
+        std::vector<double> values;
+        for (int i = 0; i < 2000; ++i) {
+            const double scale = random() % 30 ? 1e-3 : 1e9;
+            values.push_back(100.0 + scale * (static_cast<double>(random() % 1000) - 500.0));
+            if (!window.update(values.back())) continue;
+            const std::span<const double> last = std::span(values).last(period);
+            long double mean = 0.0, sum = 0.0;
+            for (const double value : last) mean += value;
+            mean /= static_cast<long double>(period);
+            for (const double value : last) sum += (value - mean) * (value - mean);
+            const auto variance = static_cast<double>(sum / static_cast<long double>(period));
+            ASSERT_NEAR(window.variance(), variance, 1e-13 * variance) << period << " at " << i;
+        }
+    }
 }
 
 TEST(WindowStats, FindsNoSpreadInEqualValues) {
     WindowStats window(3);
     fed(window, {1e6 / 3.0, 0.1, 0.1, 0.1});
-    ASSERT_NE(window.mean(), 0.1) << "the running sum was to carry rounding";
+    EXPECT_EQ(window.mean(), 0.1);
     EXPECT_EQ(window.variance(), 0.0);
     EXPECT_EQ(window.mean_abs_dev(), 0.0);
     EXPECT_EQ(window.central_moments().m2, 0.0);
@@ -131,11 +145,11 @@ TEST(WindowStats, ChecksWhatItLoads) {
     EXPECT_EQ(window.mean(), 3.0);
 }
 
-TEST(WindowCovariance, AddsTheNewestBeforeItSubtractsTheOldest) {
+TEST(WindowCovariance, SavesWhereItsBlocksMeet) {
     WindowCovariance window(2);
     for (const double x : {0.1, 0.2, 0.3}) window.update(x, 1.0);
     EXPECT_EQ(window.save().write(),
-              R"({"head":1,"period":2,"sum_x":0.5000000000000001,"sum_y":2.0,"window":[[0.2,1.0],[0.3,1.0]]})");
+              R"({"head":1,"period":2,"sum_x":0.5,"sum_y":2.0,"window":[[0.2,1.0],[0.3,1.0]]})");
     EXPECT_EQ(answer(window, R"([2, [[1, 2, 3]], 0, 0])"),
               "invalid length 3, expected fewer elements in array");
 }
@@ -165,7 +179,7 @@ TEST(WindowQuantile, HoldsExactlyTheValuesOfItsWindow) {
 }
 
 TEST(WindowExtreme, KeepsTheNewestOfEqualExtremes) {
-    WindowExtreme<Extreme::max> high(3);
+    DatedExtreme<Extreme::max> high(3);
     EXPECT_FALSE(fed(high, {1.0, 3.0}));
     EXPECT_EQ(high.update(2.0), MaybeReal(3.0));
     EXPECT_EQ(fed(high, {5.0, 4.0, 4.0}), MaybeReal(5.0));
@@ -174,7 +188,7 @@ TEST(WindowExtreme, KeepsTheNewestOfEqualExtremes) {
     EXPECT_EQ(high.update(1.0), MaybeReal(4.0));
     EXPECT_EQ(high.age(), 1u);
 
-    WindowExtreme<Extreme::min> low(2);
+    DatedExtreme<Extreme::min> low(2);
     EXPECT_EQ(fed(low, {5.0, 5.0}), MaybeReal(5.0));
     EXPECT_EQ(low.age(), 0u);
 }

@@ -1,0 +1,92 @@
+// The last `period` reals with their running sum.
+#pragma once
+
+#include <bit>
+
+#include "indicators/windows/ring.h"
+#include "indicators/windows/saved_window.h"
+
+namespace torvex {
+
+// A sample that is not finite makes the sum not finite while it is held, and no longer. Nor does any other leave a trace: the
+// sum of zeros is exactly 0.
+//
+// Adding and subtracting leaves rounding errors behind, as large as the sum was at its largest: nothing beside such values, and
+// mere noise beside values a million times smaller. So a sum that has shrunk to less than a 64th of its largest is added up
+// anew. Ordinary series keep the bits that they have.
+class WindowSum {
+public:
+    explicit WindowSum(std::size_t period) : window_(period) {}
+
+    // Whether the sum was added up anew.
+    bool update(double x) {
+        if (!window_.is_full()) {
+            sum_ = sum_ + x;
+            window_.push(x);
+            largest_ = std::max(largest_, size_of(sum_));
+            return false;
+        }
+        const double oldest = window_.replace_oldest(x);
+        sum_ = (sum_ - oldest) + x;
+        largest_ = std::max(largest_, size_of(sum_));
+        // One that isn't finite overflows here, and stays so while the value is held that makes it so. Even a few values as
+        // large as this add up to infinity.
+        const bool is_dwarfed = size_of(sum_) + k64Times < largest_;
+        if (is_dwarfed && (std::isfinite(sum_) || !(std::fabs(oldest) <= 1e300))) [[unlikely]]
+            return add_up(), true;
+        return false;
+    }
+
+    void add_up() {
+        sum_ = sum_of(window_.runs());
+        largest_ = size_of(sum_);
+    }
+
+    std::size_t period() const { return window_.capacity(); }
+    bool is_full() const { return window_.is_full(); }
+    const Ring<double>& window() const { return window_; }
+    double sum() const { return sum_; }
+    double mean() const { return sum_ / static_cast<double>(period()); }
+
+    void clear() {
+        window_.clear();
+        largest_ = 0;
+        sum_ = 0.0;
+    }
+    struct Saved : SavedWindow<double> {
+        double sum = 0.0;
+        MaybeReal largest{};  // where it is more than the sum itself
+
+        static constexpr const char* name = "struct WindowStatsRepr";
+        static constexpr auto fields() {
+            return std::tuple_cat(SavedWindow::fields(), std::tuple{gappy_state("sum", &Saved::sum),
+                                                                    added("largest", &Saved::largest)});
+        }
+    };
+    Saved saved() const;
+    // Whether the saved sum was that of its window.
+    bool resume(const Saved& saved);
+
+    Json save() const { return torvex::save(saved()); }
+    Status load(const Json& saved);
+
+private:
+    // The power of two alone: so hardly any saved state has to tell the largest, and integers cost each bar less than reals.
+    static constexpr std::uint64_t kExponent = std::uint64_t{0x7FF} << 53, k64Times = std::uint64_t{6} << 53;
+    static std::uint64_t size_of(double sum) { return std::bit_cast<std::uint64_t>(sum) << 1 & kExponent; }
+
+    // In the header and without a reference to the window, so that the loop around it can keep everything in registers.
+    static double sum_of(std::array<std::span<const double>, 2> runs) {
+        double sum = 0.0;
+        for (const auto run : runs) {
+            for (const double value : run) sum = sum + value;
+        }
+        return sum;
+    }
+
+    double sum_ = 0.0;
+    Ring<double> window_;
+    std::uint64_t largest_ = 0;  // that the sum has been since it was last added up
+};
+
+}  // namespace torvex
