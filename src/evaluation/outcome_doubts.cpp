@@ -181,6 +181,16 @@ Doubts short_of_cash(const EndedRun& run) {
         cut, purchases)};
 }
 
+// A basket of both sides is one whole account long and another short.
+Doubts short_of_room(const EndedRun& run) {
+    constexpr double some = 1.1;
+    if (run.rules.asked <= some) return {};
+    return {fill(
+        "a basket wants to hold {} times what the account may carry, and each of its orders was cut to fit. "
+        "`PaperWallet(..., max_gross=2)` may carry twice its equity; a smaller size asks for less",
+        std::round(10.0 * run.rules.asked) / 10.0)};
+}
+
 Doubts tiny_moves(const EndedRun& run) {
     if (!run.rules.ignore_tiny || !sees_little(run.taken_for_equal, run.report.equity_curve.size())) return {};
     return {kTinyMoves};
@@ -227,9 +237,9 @@ Doubts no_trade(const EndedRun& run) {
                  report.rejections.size(), bar, rejection.symbol.str(), text(rejection.error))};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,
-                                                  short_of_cash, passed_levels, passed_spreads,
-                                                  tiny_moves,    no_volume,     lost_size};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,       short_of_cash,
+                                                  short_of_room, passed_levels, passed_spreads, tiny_moves,
+                                                  no_volume,     lost_size};
 
 }  // namespace
 
@@ -264,6 +274,7 @@ KnownRules known_rules(const BegunRun& run, const Doubts& told) {
 
 void take_end(const Strategy& strategy, KnownRules& known) {
     each_rule(strategy, [&](const RuleFacts& rule) {
+        known.asked = std::fmax(known.asked, rule.asked);
         const Symbol* symbol = rule.symbol ? rule.symbol : rule.left;
         const bool goes_by_trades =
             rule.use == RuleFacts::Use::size && !rule.constant && !rule.shape.reads_input;

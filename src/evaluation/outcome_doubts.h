@@ -51,7 +51,9 @@ struct KnownRules {
     bool read_volume = false, ignore_tiny = false;
     std::vector<SpreadLevel> of_spreads{};
     std::vector<Awaited> awaited{};
-    std::set<Symbol> without_size{};  // at the end: a size that goes by the strategy's own trades is 0
+    // At the end: a size that goes by the strategy's own trades is 0, and what a basket asked for.
+    std::set<Symbol> without_size{};
+    double asked = 0.0;  // times what the account can carry
 };
 KnownRules known_rules(const BegunRun& run, const Doubts& told);
 void take_end(const Strategy& strategy, KnownRules& known);

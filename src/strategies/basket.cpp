@@ -22,8 +22,9 @@ Basket::Basket(Joint<Book> book, Setup setup)
       balances_sides_(setup.balances_sides) {}
 
 bool Basket::is_ready() const {
-    return members_.are_ready(
-        [](const ScoredSymbol& member) { return member.score.value() && member.sizing.value(); });
+    return members_.are_ready([](const ScoredSymbol& member) {
+        return member.patience.is_over() && member.score.value() && member.sizing.value();
+    });
 }
 
 std::optional<Side> ScoredSymbol::kept_side() const {
@@ -39,9 +40,8 @@ std::vector<Basket::Pick> Basket::picks() {
     members_.each([&](const Symbol& symbol, const ScoredSymbol& member) {
         picks.push_back({&symbol, &member});
         const std::optional<Side> kept = member.kept_side();
-        const MaybeReal score = kept ? MaybeReal(toward(*kept, std::numeric_limits<double>::infinity()))
-                                : member.is_judged() ? member.score.value()
-                                                     : MaybeReal();
+        const MaybeReal score =
+            kept ? MaybeReal(toward(*kept, std::numeric_limits<double>::infinity())) : member.known_score();
         if (score) {
             scored.push_back(picks.size() - 1);
             scores.push_back(*score);
@@ -77,6 +77,30 @@ void Basket::balance(std::vector<Pick>& picks) const {
     }
 }
 
+// What the account can't carry together is cut alike, as if all sizes were smaller. By itself it would fill the sales first,
+// and leave little for the rest. New orders may have to share less than their part: what is held has grown since.
+void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
+    const double equity = account.equity();
+    double asked = 0.0, held = 0.0, ordered = 0.0, most = std::numeric_limits<double>::infinity();
+    for (const auto& [symbol, member, side, scale] : picks) {
+        const double size = std::fabs(member->sizing.value().value_or(0.0) * scale) * account.deployment();
+        const bool can_hold = side && (*side == Side::buy || account.can_short());
+        if (!can_hold || !std::isfinite(size)) continue;
+        asked += size;
+        most = std::fmin(most, account.ceiling(*symbol, Size::value_fraction(size)).multiple);
+        const Position& position = *member->position;
+        if (position.is_on(*side)) {
+            held += std::fabs(position.size) * account.price(*symbol).value_or(0.0) / equity;
+        } else {
+            ordered += size;
+        }
+    }
+    if (asked > 0.0) asked_.add(asked / most);
+    const double part = std::fmin(most / asked, std::fmax(most - held, 0.0) / ordered);
+    if (!(part < 1.0 - tolerance(1.0))) return;
+    for (Pick& pick : picks) pick.scale *= part;
+}
+
 void Basket::hold(Wallet& account, const Pick& pick) const {
     const auto& [symbol, member, side, scale] = pick;
     Position& position = *member->position;
@@ -96,11 +120,7 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     if (!size) return;
     account.set(*symbol, *side, Size::value_fraction(*size * scale));
     account.cancel_protective(*symbol);
-    // What is turned round is guarded from its new entry on, which the levels may read.
-    if (is_flat(position.size)) {
-        position.is_opening = true;
-        protect(account, *symbol, member->on(*side));
-    }
+    if (is_flat(position.size)) position.is_opening = true;
     position.end();
 }
 
@@ -112,6 +132,7 @@ void Basket::choose(Wallet& account) {
     if (!is_any_there) return void(is_due_ = true);
     std::vector<Pick> picks = this->picks();
     if (balances_sides_) balance(picks);
+    fit(picks, account);
     for (const Pick& pick : picks) {
         if (is_due || forced_.covers(*pick.symbol)) hold(account, pick);
     }
@@ -141,5 +162,7 @@ bool Basket::guards() const {
 std::size_t Basket::quiet_bars() const {
     return is_due_ || !is_bar_of_rules() ? 0 : rebalance_.bars_until_one_holds(kSlice);
 }
+
+void describe(const Basket& basket, const Signal&, RuleFacts& facts) { facts.asked = basket.asked(); }
 
 }  // namespace torvex

@@ -6,6 +6,7 @@
 #include "indicators/every.h"
 #include "runtime/over.h"
 #include "strategies/many_symbols.h"
+#include "strategies/patience.h"
 #include "strategies/selection.h"
 
 namespace torvex {
@@ -18,28 +19,38 @@ struct BasketRules : TradeRules {
 };
 
 struct ScoredSymbol : MemberOf<BasketRules> {
-    using MemberOf::MemberOf;
+    ScoredSymbol(BasketRules rules, const Scope& scope)
+        : MemberOf(std::move(rules), scope), patience{patience_of(*this)} {}
 
     // From the last bar of the basket. By that it chooses if it is told to on a bar of strangers.
     bool has_judgement = true;
 
+    // Older states don't tell how long a symbol was known. What they hold is not to be sold for that.
+    struct Wait : Patience {
+        Status load(const Json& saved) { return saved.is_null() ? end(), Status() : Patience::load(saved); }
+    } patience;
+
     void take(const BarsAhead& bars) {
         has_judgement = has_symbol && has_bar;
-        follow(*this, bars);
         if (candle) position->update(*candle);
+        follow(*this, bars);
+        if (has_bar) patience.take(bars.now());
     }
 
     // Whether that bar tells what to make of the symbol.
     bool is_judged() const { return has_judgement && !lacks_bar(score.value()); }
     // The side on which it is held, and stays until there is such a bar.
     std::optional<Side> kept_side() const;
+    // Once its rules are stable: its stop must be able to guard what the score chooses.
+    MaybeReal known_score() const { return is_judged() && patience.is_over() ? score.value() : MaybeReal(); }
 
     static constexpr auto fields() {
         return std::tuple_cat(read(),
                               std::tuple{part_as_built("score", &ScoredSymbol::score),
                                          part_as_built("size", &ScoredSymbol::sizing)},
                               levels(part_as_built),
-                              std::tuple{part_as_built("position", &ScoredSymbol::position)});
+                              std::tuple{part_as_built("position", &ScoredSymbol::position),
+                                         part("bars_seen", &ScoredSymbol::patience)});
     }
     static constexpr auto unused() { return signals(); }
 };
@@ -61,6 +72,9 @@ public:
     bool guards() const override;
     bool is_ready() const override;
 
+    // What it wanted to hold together, times what the account could carry: on average, since it was built.
+    double asked() const { return asked_.count ? asked_.sum / static_cast<double>(asked_.count) : 0.0; }
+
     static constexpr std::string_view kind = "basket", name = "BasketStrategy";
     static constexpr auto fields() {
         return std::tuple{part_as_built("book", &Basket::book_),
@@ -72,12 +86,17 @@ private:
     struct Pick;
     std::vector<Pick> picks();
     void balance(std::vector<Pick>& picks) const;
+    void fit(std::vector<Pick>& picks, const Wallet& account);
     void choose(Wallet& account);
     void hold(Wallet& account, const Pick& pick) const;
 
     Selection selection_;
     bool balances_sides_;
     std::optional<bool> is_due_;  // a choice that waits for a bar of any symbol
+    Takings asked_;
 };
+
+// What a basket tells of itself comes with its gate.
+void describe(const Basket& basket, const Signal& gate, RuleFacts& facts);
 
 }  // namespace torvex

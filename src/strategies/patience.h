@@ -37,6 +37,7 @@ public:
     // After how many more bars it surely lasts.
     std::uint64_t lasting_bars() const { return seen_.empty() && bars_ < most_ ? most_ - bars_ - 1 : 0; }
 
+    void end() { bars_ = most_, seen_.clear(); }
     void clear();
     Json save() const;  // the number of bars, and while they are uneven what each wait has seen of them
     Status load(const Json& saved);

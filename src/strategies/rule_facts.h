@@ -20,6 +20,7 @@ struct RuleFacts {
     const Source* level = nullptr;
     const Joint<Position>* position = nullptr;       // that it closes
     const Symbol *left = nullptr, *right = nullptr;  // of a pair, whose spread it is about
+    double asked = 0.0;                              // by a basket, times what its account can carry
     const std::string* child = nullptr;              // for which all of a portfolio wait
 };
 using TellRule = std::function<void(const RuleFacts& rule)>;

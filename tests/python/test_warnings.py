@@ -571,6 +571,15 @@ def test_equal_parts_that_prices_have_changed():
     assert "the cash was short" in told
 
 
+def test_a_basket_of_both_sides_that_wants_two_accounts():
+    """One for what it buys, and another for what it sells."""
+    basket = "{selection: !top_bottom {longs: 3, shorts: 3}, score: !roc {period: 20}, rebalance_on: !every 5, sizing: %s}"
+    for document in (basket % 0.3, "{children: [{name: a, strategy: %s}]}" % basket % 0.3):
+        (told,) = warned(lambda: run(document, MANY))
+        assert "1.8 times what the account may carry" in told and "max_gross" in told
+    assert warned(lambda: run(basket % 0.3, MANY, max_gross=2.0)) == warned(lambda: run(basket % 0.15, MANY)) == []
+
+
 def test_a_frame_with_a_worthless_row():
     (told,) = warned(lambda: t.buy_and_hold("GOLD").run(PaperWallet(1000.0), priced(0, 200)))
     assert "a row has a close of 0" in told

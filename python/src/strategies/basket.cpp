@@ -68,7 +68,8 @@ const ClassRow& class_row<BasketBuilder>() {
             method<"scored_by", "factory", by_symbol<"scored_by", &Builder::score>>(
                 "The indicator that a symbol is ranked by."),
             method<"sized_by", "factory", by_symbol<"sized_by", &Builder::size>>(
-                "The share of the account that a symbol is held for, once it is selected."),
+                "The share of the account that a symbol is held for, once it is selected. What is more than the account may\n"
+                "carry, such as five longs and five shorts of 0.2 without `PaperWallet(..., max_gross=2)`, is cut alike for all."),
             method<"selection", "rule", select<given>>(
                 "Which symbols are held on which side: a `Selection`, such as `quantile(0.1, 0.1)`."),
             method<"top_bottom", "longs, shorts, of=None", select<top_bottom>>(

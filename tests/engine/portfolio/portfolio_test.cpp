@@ -528,35 +528,21 @@ TEST(Portfolio, LeavesItsRoomToEachChild) {
     EXPECT_EQ(report.rejections[0].rejection.error, WalletError::exposure_limit);
 }
 
-TEST(Portfolio, GuardsPositionsFromTheirFirstBar) {
-    const auto guarded = [](const char* enter) {
-        const auto rules = [](const Scope&) {
-            BasketRules rules;
-            rules.longs().stop = constant_source(90);
-            rules.sizing = constant_source(1);
-            return rules;
-        };
-        return std::make_unique<Basket>(
-            Joint(Book(1000)), Basket::Setup{.rules = rules,
-                                             .selection = Selection::top_bottom(1, 0, Selection::everything()),
-                                             .rebalance = signal(enter)});
-    };
-    const Snapshot quiet = quotes({{btc, 100}}), fall = quotes({{btc, bar(100, 100, 80, 95)}});
-    Children only;
-    only.emplace_back("a", guarded("10"));
-    EXPECT_EQ(children_of({Joint(Book(1000)), only, {}}, std::vector{quiet, fall}, 1000),
-              "1: a buys 10 BTC at 100; 1: a sells 10 BTC at 90, stop");
-
-    // The stop is for what one child takes over from another at the open of the same bar.
+// One child takes over from another at the open, and its stop is for that, too.
+TEST(Portfolio, GuardsWhatAChildHasJustTakenOver) {
+    SingleAssetRules leaves, grows;
+    leaves.longs().enter = signal("10");
+    leaves.longs().exit = grows.rebalance = signal("010");
+    grows.longs() = {.enter = signal("10"), .stop = constant_source(90)};
+    grows.sizing = source({0.5, 1.0});
     Children both;
-    SingleAssetRules rules;
-    rules.longs().enter = signal("10");
-    rules.longs().exit = signal("010");
-    both.emplace_back("a", std::make_unique<SingleAsset>(btc, rules, Joint(Book(1000))));
-    both.emplace_back("b", guarded("010"));
+    for (const auto& [name, rules] : {std::pair("a", leaves), std::pair("b", grows)}) {
+        both.emplace_back(name, std::make_unique<SingleAsset>(btc, rules, Joint(Book(1000))));
+    }
+    const Snapshot quiet = quotes({{btc, 100}}), fall = quotes({{btc, bar(100, 100, 80, 95)}});
     EXPECT_EQ(children_of({Joint(Book(2000)), both, {}}, std::vector{quiet, quiet, fall, quiet}, 2000),
-              "1: a buys 10 BTC at 100; 2: b sells 10 BTC at 90, stop; "
-              "2: a sells 10 BTC at 100, crossed; 2: b buys 10 BTC at 100, crossed");
+              "1: a buys 10 BTC at 100; 1: b buys 5 BTC at 100; "
+              "2: a sells 10 BTC at 100; 2: b buys 5 BTC at 100; 2: b sells 10 BTC at 90, stop");
 }
 
 TEST(Portfolio, TakesTheTriggersOfWhoIsOutAway) {

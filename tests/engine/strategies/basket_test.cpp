@@ -1,5 +1,7 @@
 #include "strategies/basket.h"
 
+#include <regex>
+
 #include "rules.h"
 
 namespace torvex {
@@ -50,20 +52,21 @@ TEST(Basket, HoldsWhatIsSelected) {
     } cases[] = {
         {"opens",
          {{eth, 0, 1, 0.4}, {btc, 0, 3, 0.4}, {sol, 0, 2, 0.4}},
-         "buy BTC 0.4; cancel BTC; stop BTC 90; sell ETH 0.4; cancel ETH; target ETH 80"},
+         "buy BTC 0.4; cancel BTC; sell ETH 0.4; cancel ETH"},
         {"keeps, turns round and closes",
          {{btc, 1, 3, 0.4}, {eth, 1, 1, 0.4}, {sol, -1, 2, 0.4}},
          "sell ETH 0.4; cancel ETH; close SOL; cancel SOL; stop BTC 90"},
-        {"has no size",
-         {{btc, -1, 3, none}, {eth, 0, 1, 0.4}},
-         "sell ETH 0.4; cancel ETH; target ETH 80; target BTC 80"},
+        {"has no size", {{btc, -1, 3, none}, {eth, 0, 1, 0.4}}, "sell ETH 0.4; cancel ETH; target BTC 80"},
         {"has no score",
          {{btc, 1, none, 0.4}, {eth, 0, 1, 0.4}},
-         "close BTC; cancel BTC; buy ETH 0.4; cancel ETH; stop ETH 90"},
+         "close BTC; cancel BTC; buy ETH 0.4; cancel ETH"},
         {"has a score that is no number", {{btc, 1, nan, 0.4}, {eth, 0, nan, 0.4}}, "close BTC; cancel BTC"},
         {"evens out its sides",
          {{btc, 0, 3, 0.8}, {eth, 0, 1, 0.2}},
-         "buy BTC 0.2; cancel BTC; stop BTC 90; sell ETH 0.2; cancel ETH; target ETH 80"},
+         "buy BTC 0.2; cancel BTC; sell ETH 0.2; cancel ETH"},
+        {"asks for too much",
+         {{btc, 0, 3, 2}, {eth, 0, 1, 2}},
+         "buy BTC 1; cancel BTC; sell ETH 1; cancel ETH"},
     };
     for (const auto& [name, rows, orders] : cases) {
         EXPECT_EQ(orders_of(rows, Basket::Setup{.rules = {}, .selection = pick}), orders) << name;
@@ -78,12 +81,8 @@ TEST(Basket, EvensOutItsSidesIfItIsTo) {
             orders_of(rows, Basket::Setup{.rules = {}, .selection = pick, .balances_sides = balances});
         return orders;
     };
-    EXPECT_EQ(
-        sizes(true),
-        "buy A 0.25; cancel A; stop A 90; buy B 0.15; cancel B; stop B 90; sell C 0.4; cancel C; target C 80");
-    EXPECT_EQ(
-        sizes(false),
-        "buy A 0.5; cancel A; stop A 90; buy B 0.3; cancel B; stop B 90; sell C 0.4; cancel C; target C 80");
+    EXPECT_EQ(sizes(true), "buy A 0.25; cancel A; buy B 0.15; cancel B; sell C 0.4; cancel C");
+    EXPECT_EQ(sizes(false), "buy A 0.5; cancel A; buy B 0.3; cancel B; sell C 0.4; cancel C");
 }
 
 TEST(Basket, ActsOnItsGateOrOnDemand) {
@@ -107,6 +106,40 @@ TEST(Basket, ActsOnItsGateOrOnDemand) {
     }
 }
 
+// What it chooses by a score that is none yet, it would have to take back, and what its stop can't guard, to bear.
+TEST(Basket, WaitsUntilItsRulesAreStable) {
+    const auto basket = [] {
+        return Basket(Joint<Book>(), {.rules =
+                                          [](const Scope& scope) {
+                                              BasketRules rules;
+                                              rules.score = source({scope.symbol == btc ? 2.0 : 1.0}, 2);
+                                              rules.sizing = constant_source(0.4);
+                                              if (scope.symbol == btc) rules.longs().stop = source({90}, 4);
+                                              return rules;
+                                          },
+                                      .selection = best_and_worst(1, 0)});
+    };
+    Basket strategy = basket();
+    std::vector<std::string> orders;
+    const auto trade = [&](Basket& strategy) {
+        strategy.update(quotes({{btc, 100}, {eth, 100}}));
+        Notebook account;
+        strategy.trade(account);
+        orders.push_back(account.read());
+    };
+    for (int bar = 0; bar < 4; ++bar) trade(strategy);
+    EXPECT_EQ(orders, (std::vector<std::string>{"", "buy ETH 0.4; cancel ETH", "buy ETH 0.4; cancel ETH",
+                                                "buy BTC 0.4; cancel BTC"}));
+
+    // States that don't tell how long they have waited go on at once.
+    strategy.on_fill(filled(btc, 1, 100));
+    const std::regex count(R"("bars_seen":\d+,)");
+    Basket resumed = basket();
+    ASSERT_TRUE(resumed.load_state(*parse_json(std::regex_replace(strategy.save_state().write(), count, ""))));
+    trade(resumed);
+    EXPECT_EQ(orders.back(), "stop BTC 90");
+}
+
 TEST(Basket, LeavesAloneWhatLacksABar) {
     Basket strategy = basket_of({{btc, 0, 3, 0.4}, {eth, 0, 2, 0.4}},
                                 {.rules = {}, .selection = best_and_worst(1, 0), .rebalance = signal("1")});
@@ -117,13 +150,12 @@ TEST(Basket, LeavesAloneWhatLacksABar) {
         EXPECT_TRUE(strategy.load_state(strategy.save_state()));
         return account.read();
     };
-    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})), "buy BTC 0.4; cancel BTC; stop BTC 90");
-    EXPECT_EQ(orders_on(quotes({{eth, 100}})), "close BTC; cancel BTC; buy ETH 0.4; cancel ETH; stop ETH 90")
+    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})), "buy BTC 0.4; cancel BTC");
+    EXPECT_EQ(orders_on(quotes({{eth, 100}})), "close BTC; cancel BTC; buy ETH 0.4; cancel ETH")
         << "BTC was not bought yet, and is no longer wanted";
     strategy.on_fill(filled(eth, 1, 100));
     EXPECT_EQ(orders_on(quotes({{btc, 100}})), "stop ETH 90") << "ETH keeps its place";
-    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})),
-              "buy BTC 0.4; cancel BTC; stop BTC 90; close ETH; cancel ETH");
+    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})), "buy BTC 0.4; cancel BTC; close ETH; cancel ETH");
 }
 
 TEST(Basket, ChoosesOnTheNextBarThatHasASymbol) {
@@ -142,7 +174,7 @@ TEST(Basket, ChoosesOnTheNextBarThatHasASymbol) {
             ASSERT_TRUE(strategy.load_state(strategy.save_state()));
             orders.push_back(account.read());
         }
-        const std::string order = "buy BTC 0.4; cancel BTC; stop BTC 90";
+        const std::string order = "buy BTC 0.4; cancel BTC";
         EXPECT_EQ(orders, is_told_to ? (std::vector<std::string>{"", order, "", ""})
                                      : (std::vector<std::string>{"", "", order, ""}));
     }

@@ -81,7 +81,7 @@ inline std::string told(const RunReport& report) {
     return joined(lines, "; ");
 }
 
-// Answers everything with yes.
+// Answers everything with yes, and carries twice what it owns.
 class Notebook final : public Wallet {
 public:
     // "buy BTC 0.5; stop BTC 90; cancel BTC", and an empty page from then on.
@@ -109,7 +109,7 @@ public:
     double funds() const override { return 0.0; }
     Units position(const Symbol& symbol) const override { return {symbol, 0.0}; }
     std::optional<double> price(const Symbol&) const override { return {}; }
-    double equity() const override { return 0.0; }
+    double equity() const override { return 1.0; }
     std::vector<Fill> advance(std::span<const SymbolBar>) override { return {}; }
     std::vector<Fill> settle_position(const Symbol&, double) override { return {}; }
     std::vector<Fill> flatten() override { return {}; }
@@ -117,7 +117,7 @@ public:
     Refusable cancel_limit(const Symbol&) override { return {}; }
     std::vector<Units> positions() const override { return {}; }
     bool can_short() const override { return true; }
-    std::optional<double> leverage(const Symbol&) const override { return {}; }
+    std::optional<double> leverage(const Symbol&) const override { return 2.0; }
     std::optional<std::string> quote_ccy() const override { return {}; }
     std::vector<Rejection> take_rejections() override { return {}; }
     Refusable cancel(OrderId) override { return {}; }
