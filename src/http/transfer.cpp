@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "base/text.h"
+#include "base/version.h"
 #include "http/address.h"
 
 namespace torvex::http {
@@ -54,6 +55,9 @@ Status Transfer::send(void* connections, const Settings& settings) {
     const auto set = [&](CURLoption option, auto value) { curl.easy_setopt(handle_, option, value); };
     set(CURLOPT_URL, url_.c_str());
     set(CURLOPT_PATH_AS_IS, 1L);
+    // Filters in front of some servers turn away who gives no name. A header of the request's own goes first.
+    static const std::string agent = fill("torvex/{}", kVersion);
+    set(CURLOPT_USERAGENT, agent.c_str());
     set(CURLOPT_HTTPHEADER, lines_);
     set(CURLOPT_HEADERFUNCTION, take_head);
     set(CURLOPT_HEADERDATA, this);

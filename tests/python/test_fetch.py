@@ -190,6 +190,9 @@ def headers_of(monkeypatch, environment=None, **settings):
 
 
 def test_keys_and_agents(monkeypatch):
+    with Server(lambda request: {"symbols": []}) as server:
+        Binance(server.url).tickers()
+    assert server.requests[0].headers["User-Agent"] == f"torvex/{torvex.__version__}"
     agent, key = headers_of(monkeypatch)
     assert agent.startswith("torvex/0.98.0 (+https://") and key is None
     assert headers_of(monkeypatch, " \t")[1] is None
