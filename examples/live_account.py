@@ -1,7 +1,10 @@
 """A document that trades a demo account on OKX, once a day. Have a scheduler run it after the day has ended (UTC).
 
-The keys of a demo account are read from the environment: OKX_API_KEY, OKX_API_SECRET and OKX_PASSPHRASE. Without them
-nothing is traded.
+The keys of a demo account are read from the environment: OKX_API_KEY, OKX_API_SECRET and OKX_PASSPHRASE, and OKX_HOST
+where its region has a host of its own. Without them nothing is traded. The first run tells what it sees of the account.
+
+Accounts with real money are looked at, and not traded: at Kraken with KRAKEN_API_KEY and KRAKEN_API_SECRET, at Coinbase
+with COINBASE_KEY_NAME and COINBASE_PRIVATE_KEY.
 """
 
 import fcntl
@@ -28,10 +31,19 @@ document = t.load_spec(
     """
 )
 
-keys = [os.environ.get(name) for name in ["OKX_API_KEY", "OKX_API_SECRET", "OKX_PASSPHRASE"]]
-if not all(keys):
+
+def keys(*names):
+    return [os.environ[name] for name in names if os.environ.get(name)]
+
+
+if len(real := keys("KRAKEN_API_KEY", "KRAKEN_API_SECRET")) == 2:
+    print("At Kraken", *t.KrakenWallet.mainnet(*real).look_at("XBTUSD"), sep="\n    ")
+if len(real := keys("COINBASE_KEY_NAME", "COINBASE_PRIVATE_KEY")) == 2:
+    print("At Coinbase", *t.CoinbaseWallet.mainnet(*real).look_at("BTC-USD"), sep="\n    ")
+
+if len(demo := keys("OKX_API_KEY", "OKX_API_SECRET", "OKX_PASSPHRASE")) < 3:
     sys.exit(print("Set OKX_API_KEY, OKX_API_SECRET and OKX_PASSPHRASE to trade a demo account."))
-wallet = t.OkxWallet.demo(*keys)
+wallet = t.OkxWallet.demo(*demo, host=os.environ.get("OKX_HOST"))
 
 # Everything that the run has seen and ordered is in this file. Never delete it while the account holds something.
 file = pathlib.Path(__file__).with_suffix(".json")
@@ -55,6 +67,8 @@ def keep(state):
 
 
 state = t.RunState(file.read_text()) if file.exists() else None
+if not state:
+    print("At OKX", *wallet.look_at(SYMBOL), sep="\n    ")
 newest = state.last_bar if state else None
 
 frame = t.fetch("okx", SYMBOL, "1d", since="90d ago", output="pandas")

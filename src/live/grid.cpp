@@ -65,4 +65,8 @@ std::optional<double> parse_num(const Json& value) {
     return std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
+std::optional<double> amount_of(const Json& value) {
+    return value.text() && value.text()->empty() ? std::optional(0.0) : parse_num(value);
+}
+
 }  // namespace torvex

@@ -36,5 +36,7 @@ std::string text_of(const Json& value);
 
 // A number that a venue has sent, as text or not. Nothing for what is none, or not finite.
 std::optional<double> parse_num(const Json& value);
+// The same where venues write an empty text for none. Anything else that can't be read is not known.
+std::optional<double> amount_of(const Json& value);
 
 }  // namespace torvex

@@ -11,6 +11,7 @@
 
 #include "live/fills.h"
 #include "live/market_orders.h"
+#include "live/venue/look.h"
 
 namespace torvex {
 
@@ -32,6 +33,7 @@ public:
     std::vector<std::string> data_sources() const override { return {traits_.data_source}; }
 
     Answer<void> refresh_account() { return refresh(*flow_); }
+    std::vector<std::string> look_at(const Symbol& symbol) { return torvex::look_at(venue(), symbol); }
     const std::vector<std::string>& errors() const { return flow_->log.errors(); }
 
     // --- bars ---

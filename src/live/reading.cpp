@@ -1,5 +1,6 @@
 // The account and its orders, as they stand at one moment.
 #include <algorithm>
+#include <set>
 
 #include "live/order_flow.h"
 
@@ -14,6 +15,7 @@ constexpr std::int64_t kLateBalance = 5'000;  // how long a balance may lack wha
 constexpr std::int64_t kDoubt = 30'000;       // how long something has to be missing until it is taken for gone
 constexpr double kNoticed = 0.001;            // the part of a position that can't be missing for a rounding
 constexpr int kReadings = 6;
+constexpr int kLooks = 3;  // at a row that can't be read
 
 // How far back the first look at the account's fills goes, and how much later than the next a fill may be listed.
 constexpr std::int64_t kFirstLook = 3'600'000, kOverlap = 600'000;
@@ -129,8 +131,12 @@ Answer<VenueAccount> OrderFlow::fetch_account() {
 Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
     const std::int64_t since = state.seen.since.value_or(venue_->now() - kFirstLook);
     std::vector<VenueFill> unseen;
-    for (std::string page;;) {
+    std::set<std::string> pages;  // a list can lead back to itself
+    for (std::string page; pages.insert(page).second;) {
         Answer<FillPage> read = venue_->fetch_fills(since, page);
+        // What can't be read can be so for once. What never can is left out.
+        for (int looks = 1; read && !read->unreadable.empty() && looks < kLooks; ++looks)
+            read = venue_->fetch_fills(since, page);
         if (!read) return std::unexpected(read.error());
         for (const LiveError& row : read->unreadable) log.add(row);
         bool reaches_back = false;
@@ -139,8 +145,9 @@ Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
             if (fill.time >= since && !state.seen.ids.contains(fill.fill_id)) unseen.push_back(std::move(fill));
         }
         page = read->next;
-        if (page.empty() || reaches_back) return unseen;
+        if (page.empty() || reaches_back) break;
     }
+    return unseen;
 }
 
 // Tells whether somebody else has traded. What is there at the first look is of no concern.

@@ -32,6 +32,9 @@ public:
     decltype(&BIO_new_mem_buf) reader_of = find("BIO_new_mem_buf");
     decltype(&BIO_free) free_reader = find("BIO_free");
     decltype(&PEM_read_bio_PrivateKey) read_key = find("PEM_read_bio_PrivateKey");
+    decltype(&EVP_PKEY_new_raw_private_key) key_of_seed = find("EVP_PKEY_new_raw_private_key");
+    decltype(&EVP_PKEY_get_raw_public_key) public_part = find("EVP_PKEY_get_raw_public_key");
+    decltype(&EVP_PKEY_get_id) kind_of = find("EVP_PKEY_get_id");
     decltype(&EVP_PKEY_get_group_name) curve_of = find("EVP_PKEY_get_group_name");
     decltype(&EVP_PKEY_free) free_key = find("EVP_PKEY_free");
 
@@ -70,6 +73,29 @@ std::string padded_number(std::string_view& der) {
 }
 
 int no_password(char*, int, int, void*) { return -1; }
+
+using Key = std::shared_ptr<EVP_PKEY>;
+
+Key read_pem(std::string_view pem) {
+    const Libcrypto& crypto = Libcrypto::get();
+    BIO* reader = crypto.reader_of(pem.data(), static_cast<int>(pem.size()));
+    Key key(crypto.read_key(reader, nullptr, no_password, nullptr), crypto.free_key);
+    crypto.free_reader(reader);
+    return key;
+}
+
+// An Ed25519 key is its seed. The public part behind it tells whether both were copied whole.
+Key read_seed(std::string_view text) {
+    constexpr std::size_t half = 32;
+    const Result<std::string> both = decode_base64(text);
+    if (!both || both->size() != 2 * half) return nullptr;
+    const Libcrypto& crypto = Libcrypto::get();
+    Key key(crypto.key_of_seed(EVP_PKEY_ED25519, nullptr, bytes(*both), half), crypto.free_key);
+    std::string known(half, '\0');
+    std::size_t size = half;
+    crypto.public_part(key.get(), reinterpret_cast<unsigned char*>(known.data()), &size);
+    return both->ends_with(known) ? key : nullptr;
+}
 
 }  // namespace
 
@@ -130,34 +156,35 @@ Result<std::string> decode_base64(std::string_view text) {
 }
 
 Result<SigningKey> SigningKey::read(std::string_view written) {
-    std::string pem(written);
-    if (!pem.contains('\n')) {
-        for (std::size_t at; (at = pem.find("\\n")) != pem.npos;) pem.replace(at, 2, "\n");
+    std::string text(written);
+    if (!text.contains('\n')) {
+        for (std::size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
     }
-    pem = trimmed(pem);
+    text = trimmed(text);
 
     const auto refusal = [](std::string_view reason) {
         return refuse(fill("invalid EC private key: {}", reason));
     };
     const LibraryCall call;
     if (!can_sign()) return refusal("this machine has no libcrypto.so.3");
-    if (!pem.starts_with("-----BEGIN ")) return refusal("couldn't parse PEM: the text begins with no label");
     const Libcrypto& crypto = Libcrypto::get();
-    BIO* reader = crypto.reader_of(pem.data(), static_cast<int>(pem.size()));
-    const std::shared_ptr<EVP_PKEY> key(crypto.read_key(reader, nullptr, no_password, nullptr),
-                                        crypto.free_key);
-    crypto.free_reader(reader);
+    const bool is_pem = text.starts_with("-----BEGIN ");
+    const Key key = is_pem ? read_pem(text) : read_seed(text);
     crypto.clear_errors();
-    if (!key) return refusal("couldn't parse PEM: it holds no private key that can be read without a password");
+    if (!key) {
+        return refusal(is_pem
+                           ? "couldn't parse PEM: it holds no private key that can be read without a password"
+                           : "couldn't parse PEM: the text begins with no label, and is no Ed25519 key either");
+    }
+    if (crypto.kind_of(key.get()) == EVP_PKEY_ED25519) return SigningKey(key, true);
 
     char curve[32] = "";
     std::size_t size = 0;
-    if (!crypto.curve_of(key.get(), curve, sizeof curve, &size) ||
-        std::string_view(curve, size) != "prime256v1") {
-        crypto.clear_errors();
+    const bool is_known = crypto.curve_of(key.get(), curve, sizeof curve, &size);
+    crypto.clear_errors();
+    if (!is_known || std::string_view(curve, size) != "prime256v1")
         return refusal("couldn't parse SEC1 key: it is not on the curve P-256");
-    }
-    return SigningKey(key);
+    return SigningKey(key, false);
 }
 
 std::string SigningKey::sign(std::string_view text) const {
@@ -167,12 +194,14 @@ std::string SigningKey::sign(std::string_view text) const {
                                                                              crypto.free_context);
     std::array<unsigned char, 80> signature;
     std::size_t size = signature.size();
-    const bool is_signed = crypto.start_signing(context.get(), nullptr, crypto.sha256(), nullptr,
+    const EVP_MD* digest = is_ed25519_ ? nullptr : crypto.sha256();  // the other has one of its own
+    const bool is_signed = crypto.start_signing(context.get(), nullptr, digest, nullptr,
                                                 static_cast<EVP_PKEY*>(key_.get())) == 1 &&
                            crypto.sign(context.get(), signature.data(), &size, bytes(text), text.size()) == 1;
     ensure(is_signed, "a key that was read can sign");
 
     std::string_view der(reinterpret_cast<const char*>(signature.data()), size);
+    if (is_ed25519_) return std::string(der);
     der.remove_prefix(2);
     std::string first = padded_number(der);
     return first + padded_number(der);

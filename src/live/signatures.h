@@ -21,19 +21,23 @@ std::string base64(std::string_view bytes);
 std::string base64_for_addresses(std::string_view bytes);  // without padding
 Result<std::string> decode_base64(std::string_view text);  // refuses missing padding and stray bits
 
-// A private key on the curve P-256.
+// A private key that signs tokens: one of Ed25519, or one on the curve P-256.
 class SigningKey {
 public:
-    // Reads a PEM text, in which line breaks may be written as \n. An encrypted key is refused: nobody is asked
-    // for its password.
-    static Result<SigningKey> read(std::string_view pem);
+    // Reads a PEM text, in which line breaks may be written as \n, or the base64 of an Ed25519 key's seed and public part.
+    // An encrypted key is refused: nobody is asked for its password.
+    static Result<SigningKey> read(std::string_view text);
 
-    // The signature by ECDSA over SHA-256: two numbers of 32 bytes each.
+    // What tokens call its signatures.
+    const char* algorithm() const { return is_ed25519_ ? "EdDSA" : "ES256"; }
+
+    // 64 bytes. On the curve P-256 they are the two numbers of ECDSA over SHA-256.
     std::string sign(std::string_view text) const;
 
 private:
-    explicit SigningKey(std::shared_ptr<void> key) : key_(std::move(key)) {}
+    SigningKey(std::shared_ptr<void> key, bool is_ed25519) : key_(std::move(key)), is_ed25519_(is_ed25519) {}
     std::shared_ptr<void> key_;
+    bool is_ed25519_;
 };
 
 }  // namespace torvex

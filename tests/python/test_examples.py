@@ -57,7 +57,7 @@ def test_the_live_example_buys_once(tmp_path):
     with okx(account, tmp_path) as environment:
 
         def run():
-            keys = dict.fromkeys(["OKX_API_KEY", "OKX_API_SECRET", "OKX_PASSPHRASE"], "key")
+            keys = dict.fromkeys(["OKX_API_KEY", "OKX_API_SECRET", "OKX_PASSPHRASE"], "key\n")  # as it was pasted
             return subprocess.run([sys.executable, program], env=environment | keys, capture_output=True, text=True)
 
         runs = [run(), run()]
@@ -65,6 +65,7 @@ def test_the_live_example_buys_once(tmp_path):
             fcntl.flock(lock, fcntl.LOCK_EX)
             runs.append(run())
     assert [run.returncode for run in runs] == [0, 0, 1], runs
+    assert runs[0].stdout.startswith("At OKX\n    the account: 1000 USDT, 1000 of it free\n    BTC-USDT-SWAP: orders in lots")
     assert runs[0].stdout.endswith(runs[1].stdout) and "equity 1,000.00 USDT" in runs[1].stdout
     assert len(account.orders) == 1 and "Another run" in runs[2].stderr
 

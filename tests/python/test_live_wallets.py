@@ -18,6 +18,8 @@ AwEHoUQDQgAEsJptC47U7k23ADVRGIGtwIzqUB8uiTOzSZ+P2ivydT5ocxaowV68
 3TaWYB4Rj4aGrP0daDrmqXgDpn3qXROTmQ==
 -----END EC PRIVATE KEY-----"""
 
+ED25519 = "nWGxne/9WmC6hEr0kuwsxERJxWl7MmkZcDusAxyuf2DXWpgBgrEKt9VL/tPJZAc6DuFy89qmIyWvAhpo9wdRGg=="
+
 
 @pytest.mark.parametrize(
     "wallet, can_short, quote_ccy, source",
@@ -26,6 +28,7 @@ AwEHoUQDQgAEsJptC47U7k23ADVRGIGtwIzqUB8uiTOzSZ+P2ivydT5ocxaowV68
         (OkxWallet.mainnet("key", "hidden", "phrase", td_mode="isolated"), True, "USDT", "okx"),
         (KrakenWallet.mainnet("key", "  c2VjcmV0\n", "eur"), False, "eur", "kraken"),
         (CoinbaseWallet.mainnet("name", KEY.replace("\n", "\\n")), False, "USD", "coinbase"),
+        (CoinbaseWallet.mainnet("name", ED25519 + "\n"), False, "USD", "coinbase"),
     ],
 )
 def test_new_wallets_know_nothing_yet(wallet, can_short, quote_ccy, source):
@@ -59,6 +62,8 @@ def test_states_belong_to_an_account():
         (lambda: OkxWallet(), TypeError, "cannot create"),
         (lambda: OkxWallet.demo("", "", "", 5), TypeError, "'int' object is not an instance of 'str'"),
         (lambda: KrakenWallet.mainnet("key", "c2VjcmV"), WalletError, "decode error: invalid base64 API secret: "),
+        (lambda: KrakenWallet.mainnet("", "", trading_agreement="yes"), ValueError, "must be 'agree'"),
+        (lambda: OkxWallet.demo("", "", "", host="https://eea.okx.com"), ValueError, "host must be a name such as"),
         (lambda: CoinbaseWallet.mainnet("name", "no key"), WalletError, "decode error: invalid EC private key: "),
     ],
 )

@@ -13,11 +13,12 @@ T made_or_raise(Result<T> made) {
 }
 
 OkxWallet make_okx(Arguments& arguments, bool is_demo) {
-    OkxAccess access;
-    access.api_key = arguments.take<std::string>();
-    access.api_secret = arguments.take<std::string>();
-    access.passphrase = arguments.take<std::string>();
-    access.td_mode = arguments.take<Name>().value_or(access.td_mode);
+    const auto api_key = arguments.take<std::string>();
+    const auto api_secret = arguments.take<std::string>();
+    const auto passphrase = arguments.take<std::string>();
+    const auto td_mode = arguments.take<Name>();
+    OkxAccess access = value_or_raise(OkxAccess::read(api_key, api_secret, passphrase, arguments.take<Name>()));
+    access.td_mode = td_mode.value_or(access.td_mode);
     access.demo = is_demo;
     return OkxWallet(std::move(access), Outside::real(is_interrupted));
 }
@@ -25,19 +26,21 @@ OkxWallet make_okx_demo(Arguments& arguments) { return make_okx(arguments, true)
 OkxWallet make_okx_mainnet(Arguments& arguments) { return make_okx(arguments, false); }
 
 KrakenWallet make_kraken(Arguments& arguments) {
-    auto api_key = arguments.take<std::string>();
+    const auto api_key = arguments.take<std::string>();
     const auto api_secret = arguments.take<std::string>();
-    const auto quote_ccy = arguments.take<Name>();
-    return {made_or_raise(KrakenAccess::read(std::move(api_key), api_secret)), quote_ccy.value_or("USD"),
-            Outside::real(is_interrupted)};
+    const auto quote_ccy = arguments.take<Name>(), agreement = arguments.take<Name>();
+    if (agreement && *agreement != "agree")
+        raise(PyExc_ValueError, fill("trading_agreement must be 'agree' (got {})", in_quotes(*agreement)));
+    KrakenAccess access = made_or_raise(KrakenAccess::read(api_key, api_secret));
+    access.agrees_to_trading = agreement.has_value();
+    return {std::move(access), quote_ccy.value_or("USD"), Outside::real(is_interrupted)};
 }
 
 CoinbaseWallet make_coinbase(Arguments& arguments) {
-    auto key_name = arguments.take<std::string>();
+    const auto key_name = arguments.take<std::string>();
     const auto private_key = arguments.take<std::string>();
     const auto quote_ccy = arguments.take<Name>();
-    return {{std::move(key_name), made_or_raise(SigningKey::read(private_key))},
-            quote_ccy.value_or("USD"),
+    return {made_or_raise(CoinbaseAccess::read(key_name, private_key)), quote_ccy.value_or("USD"),
             Outside::real(is_interrupted)};
 }
 
@@ -56,6 +59,13 @@ double refresh_leverage(OkxWallet& wallet, Arguments& arguments) {
     raise(PyExc_ValueError, leverage.error().text);
 }
 template <class W>
+std::vector<std::string> look_at(W& wallet, Arguments& arguments) {
+    const auto symbol = arguments.take<Symbol>();
+    std::vector<std::string> seen = unlocked([&] { return wallet.look_at(symbol); });
+    raise_signals();
+    return seen;
+}
+template <class W>
 std::vector<std::string> errors(const W& wallet) {
     return wallet.errors();
 }
@@ -64,6 +74,9 @@ template <class W>
 std::vector<Callable> methods(std::vector<Callable> own) {
     own.push_back(method<"refresh_account", "", refresh_account<W>>(
         "Read balances, positions and orders now. Raises `WalletError` where the venue does not answer."));
+    own.push_back(method<"look_at", "symbol", look_at<W>>(
+        "What the venue tells of the account and a symbol, line by line. Nothing is ordered, so begin with this where a key is\n"
+        "new."));
     own.push_back(method<"errors", "", errors<W>>("What the venue could not do or answer, oldest first."));
     return wallet_methods<W>(std::move(own));
 }
@@ -85,7 +98,8 @@ const ClassRow& class_row<OkxWallet>() {
     static const std::string doc =
         "A real account that trades perpetual swaps on OKX, for USDT.\n\n"
         "Symbols are written as the venue does, \"BTC-USDT-SWAP\", and amounts are in coins. The account's position mode\n"
-        "has to be net.\n\n"
+        "has to be net, and its account mode must have swaps. Accounts of the EEA have none. A key is known in its own region\n"
+        "alone, whose `host` is \"www.okx.com\" unless you name another, such as \"app.okx.com\" for the US.\n\n"
         "    wallet = OkxWallet.demo(api_key, api_secret, passphrase)\n"
         "    wallet.update(\"BTC-USDT-SWAP\", 64_000.0)\n"
         "    wallet.set(\"BTC-USDT-SWAP\", \"buy\", Size.value_frac(0.5))" +
@@ -94,9 +108,9 @@ const ClassRow& class_row<OkxWallet>() {
         .name = "OkxWallet",
         .doc = doc.c_str(),
         .methods = methods<OkxWallet>({
-            builder<"demo", "api_key, api_secret, passphrase, td_mode=None", make_okx_demo>(
+            builder<"demo", "api_key, api_secret, passphrase, td_mode=None, host=None", make_okx_demo>(
                 "An account that trades with play money. It needs keys that were made for demo trading."),
-            builder<"mainnet", "api_key, api_secret, passphrase, td_mode=None", make_okx_mainnet>(
+            builder<"mainnet", "api_key, api_secret, passphrase, td_mode=None, host=None", make_okx_mainnet>(
                 "An account that trades with real money. `td_mode` is \"cross\", or \"isolated\" margin."),
             method<"refresh_leverage", "symbol", refresh_leverage>(
                 "Ask the venue for a symbol's leverage, which `leverage` then gives."),
@@ -112,7 +126,8 @@ template <>
 const ClassRow& class_row<CoinbaseWallet>() {
     static const std::string doc =
         "A real account that trades spot products on Coinbase Advanced Trade.\n\n"
-        "Symbols are written with a hyphen, \"BTC-USD\", and all of them have to be paid for in `quote_ccy`.\n\n"
+        "Symbols are written with a hyphen, \"BTC-USD\", and all of them have to be paid for in `quote_ccy`. The key is given as\n"
+        "the venue shows it, whether it is one of Ed25519 or of ECDSA.\n\n"
         "    wallet = CoinbaseWallet.mainnet(key_name, private_key_pem)" +
         kAboutLiveAccounts;
     static const ClassRow row = {
@@ -136,14 +151,16 @@ const ClassRow& class_row<KrakenWallet>() {
         "take-profit only the stop rests at the venue; the profit is taken by the first `update` or `poll_fills` that finds\n"
         "the market beyond it.\n"
         "Each process needs an API key of its own. A saved state belongs to that key, for the venue does not tell whose an\n"
-        "account is: to go on with another key, set the state's `owner` to \"\".\n\n"
+        "account is: to go on with another key, set the state's `owner` to \"\".\n"
+        "Accounts that are registered in Germany trade only with `trading_agreement=\"agree\"`, by which you give the consent\n"
+        "that the venue asks for with each order.\n\n"
         "    wallet = KrakenWallet.mainnet(api_key, api_secret)" +
         kAboutLiveAccounts;
     static const ClassRow row = {
         .name = "KrakenWallet",
         .doc = doc.c_str(),
         .methods = methods<KrakenWallet>({
-            builder<"mainnet", "api_key, api_secret, quote_ccy=None", make_kraken>(
+            builder<"mainnet", "api_key, api_secret, quote_ccy=None, trading_agreement=None", make_kraken>(
                 "An account that trades with real money, in USD unless told otherwise."),
         }),
         .properties = wallet_properties<KrakenWallet>({}),

@@ -23,6 +23,7 @@ struct VenueTraits {
     std::size_t longest_id;          // how many letters and digits a client id may have
     std::chrono::milliseconds rest;  // after which a venue that was asked too much answers some more
     bool stops_have_limits = false;  // over which a price can jump
+    bool doubts_good_keys = false;   // now and then, for one request alone
 };
 
 struct VenueHolding {
@@ -55,9 +56,18 @@ struct FillPage {
     std::vector<LiveError> unreadable{};  // rows that were left out
     std::string next{};                   // names the page of older ones; empty at the end
 
-    void add(Answer<VenueFill> fill) {
+    // An unclear row makes the page one that is to be asked for again.
+    Answer<void> add(Answer<VenueFill> fill) {
+        if (!fill && fill.error().sense != LiveError::Sense::refused) return std::unexpected(fill.error());
         fill ? fills.push_back(std::move(*fill)) : unreadable.push_back(std::move(fill.error()));
+        return {};
     }
+};
+
+// What an account's owner can do about an error of its venue.
+struct Advice {
+    std::string_view error;  // a part of its text
+    std::string_view text;
 };
 
 class VenueBackend {
@@ -96,10 +106,14 @@ public:
 
     // The venue's clock, in milliseconds since 1970.
     std::int64_t now() const { return outside_.now() + clock_ahead_; }
+    std::int64_t clock_ahead() const { return clock_ahead_; }  // of this machine's
     void wait(std::chrono::milliseconds pause) const {
         outside_.wait(pause, [this] { return is_given_up(); });
     }
     std::uint64_t random() const { return outside_.random(); }
+
+    // How often the venue has doubted a key, and then taken it.
+    int doubts() const { return doubts_; }
 
     // Whether the program is to end. Then nobody waits any longer for a venue that does not answer, unless an order's
     // fate depends on it: while one of these lives, everything is waited for.
@@ -122,24 +136,29 @@ protected:
 
     // Sends a request, and gives what the venue's envelope holds.
     Answer<Json> send(http::Request request);
-    // The same for what only reads: where no answer comes, it is signed anew and sent again a few times. A venue that
-    // was asked too much is given a rest, so a long list goes on with the page that it has refused.
+    // The same, signed anew and sent again a few times: where a good key was refused, and else only what may arrive more
+    // than once. A venue that was asked too much is given a rest, so a long list goes on with the page that it has
+    // refused.
     Answer<Json> ask(const std::function<http::Request()>& sign);
 
     // Whether what was read of grids at that time is to be read anew.
     bool is_outdated(std::int64_t read_at) const;
 
     virtual Answer<Json> unwrap(int status, const Json& answer) const = 0;
+    virtual std::span<const Advice> advice() const = 0;
     virtual Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) = 0;
 
 private:
     bool is_given_up() const;
+    void read_clock(const http::Response& response, std::int64_t sent);
+    Answer<Json> read(const http::Response& response) const;
 
     Outside outside_;
     std::string base_url_;
     int patience_ = 0;
     std::optional<std::int64_t> silent_since_;  // the first request that the venue has not answered
     std::int64_t clock_ahead_ = 0;
+    int doubts_ = 0;
     struct KnownGrid {
         InstrumentGrid grid;
         std::int64_t read_at;

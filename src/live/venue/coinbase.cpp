@@ -1,6 +1,7 @@
 #include "live/venue/coinbase.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/numbers.h"
 #include "sources/times.h"
@@ -49,12 +50,12 @@ Answer<OrderState> read_state(const Json& row) {
     }
     const bool is_over =
         status == "FILLED" || status == "CANCELLED" || status == "EXPIRED" || status == "FAILED";
-    const auto price = parse_num(row["average_filled_price"]);
-    if (*units > 0.0 && !price) {
-        return decode_error("a filled order has no readable `average_filled_price`", Sense::unclear);
-    }
-    const double fee = std::fmax(parse_num(row["total_fees"]).value_or(0.0), 0.0);
-    return OrderState{is_over ? Stage::over : Stage::working, id, {*units, *units * price.value_or(0.0), fee}};
+    OrderState state{is_over ? Stage::over : Stage::working, id};
+    if (*units <= 0.0) return state;
+    const auto price = parse_num(row["average_filled_price"]), fee = amount_of(row["total_fees"]);
+    if (!price || !fee) return decode_error("what a filled order has cost can't be read", Sense::unclear);
+    state.traded = {*units, *units * *price, std::fmax(*fee, 0.0)};
+    return state;
 }
 
 std::string hexadecimal(std::uint64_t number) {
@@ -64,6 +65,12 @@ std::string hexadecimal(std::uint64_t number) {
 }
 
 }  // namespace
+
+Result<CoinbaseAccess> CoinbaseAccess::read(std::string_view key_name, std::string_view private_key) {
+    const Result<SigningKey> key = SigningKey::read(private_key);
+    if (!key) return std::unexpected(key.error());
+    return CoinbaseAccess{std::string(trimmed(key_name)), *key};
+}
 
 CoinbaseBackend::CoinbaseBackend(CoinbaseAccess access, std::string quote_ccy, Outside outside)
     : VenueBackend(std::move(outside), "https://api.coinbase.com"),
@@ -76,8 +83,10 @@ http::Request CoinbaseBackend::signed_request(const std::string& path, Query que
                                               std::int64_t expiry) const {
     const std::string whole = std::string(kRoot) + path, host = base_url().substr(base_url().find("://") + 3);
     const std::int64_t seconds = now() / 1000;
-    const Json header = Json::Object{
-        {"alg", "ES256"}, {"kid", access_.key_name}, {"nonce", hexadecimal(random())}, {"typ", "JWT"}};
+    const Json header = Json::Object{{"alg", access_.key.algorithm()},
+                                     {"kid", access_.key_name},
+                                     {"nonce", hexadecimal(random())},
+                                     {"typ", "JWT"}};
     const Json claims = Json::Object{{"iss", "cdp"},
                                      {"sub", access_.key_name},
                                      {"nbf", seconds - kClockRoom},
@@ -89,19 +98,44 @@ http::Request CoinbaseBackend::signed_request(const std::string& path, Query que
             .query = std::move(query),
             .headers = {{"Authorization", "Bearer " + token + '.' + signature, true},
                         {"Content-Type", "application/json"}},
-            .body = body};
+            .body = body,
+            .is_sent_once = !body.empty()};
 }
 
 Answer<Json> CoinbaseBackend::get(const std::string& path, const Query& query) {
     return ask([&] { return signed_request(path, query); });
 }
 Answer<Json> CoinbaseBackend::post(const std::string& path, const Json& body, std::int64_t expiry) {
-    http::Request request = signed_request(path, {}, body.write(), expiry);
-    request.is_sent_once = true;
-    return send(std::move(request));
+    return ask([&] { return signed_request(path, {}, body.write(), expiry); });
+}
+
+// All rows of a list, in however many pages.
+Answer<std::vector<Json>> CoinbaseBackend::list(const std::string& path, std::string_view name, Query query) {
+    std::vector<Json> found;
+    std::set<std::string> cursors;
+    for (const std::size_t own = query.size();;) {
+        const Answer<Json> page = get(path, query);
+        if (!page) return std::unexpected(page.error());
+        const Json::List* rows = (*page)[name].list();
+        if (!rows) return decode_error(fill("the list of {} can't be read", name), Sense::unclear);
+        found.insert(found.end(), rows->begin(), rows->end());
+        const bool* goes_on = (*page)["has_next"].boolean();
+        const std::string* cursor = (*page)["cursor"].text();
+        if ((goes_on && !*goes_on) || (cursor && cursor->empty())) return found;
+        if (!cursor || !cursors.insert(*cursor).second)
+            return decode_error(fill("the list of {} leads back to itself, or nowhere", name), Sense::unclear);
+        query.resize(own);
+        query.push_back({"cursor", *cursor});
+    }
 }
 
 Answer<Json> CoinbaseBackend::unwrap(int, const Json& answer) const { return answer; }
+
+std::span<const Advice> CoinbaseBackend::advice() const {
+    static constexpr Advice known[] = {
+        {"http 401", "it has refused the key each time: is the key whole, and still allowed to trade?"}};
+    return known;
+}
 
 // --- the account ------------------------------------------------------------------------------------------
 
@@ -114,9 +148,8 @@ Answer<InstrumentGrid> CoinbaseBackend::fetch_grid(const Symbol& symbol) {
     if (!product) return std::unexpected(product.error());
     const Json& tick = (*product)[(*product)["price_increment"].text() ? "price_increment" : "quote_increment"];
     const Json& lot = (*product)["base_increment"];
-    if (!lot.text() || !tick.text() || !parse_num(lot) || !parse_num(tick)) {
-        return decode_error(fill("no product spec for {}", symbol.str()));
-    }
+    if (!lot.text() || !tick.text() || !parse_num(lot) || !parse_num(tick))
+        return decode_error(fill("no product spec for {}", symbol.str()), Sense::unclear);
     const std::string& name = symbol.str();
     const std::size_t hyphen = std::min(name.find('-'), name.size());
     const std::string money = hyphen < name.size() ? name.substr(hyphen + 1) : std::string();
@@ -133,31 +166,25 @@ Answer<InstrumentGrid> CoinbaseBackend::fetch_grid(const Symbol& symbol) {
 }
 
 Answer<VenueAccount> CoinbaseBackend::fetch_account() {
+    const auto rows = list("/accounts", "accounts", {{"limit", "250"}});
+    if (!rows) return std::unexpected(rows.error());
+    if (rows->empty()) return decode_error("the venue tells of no balance at all", Sense::unclear);
     VenueAccount account;
-    for (std::string cursor;;) {
-        Query query{{"limit", "250"}};
-        if (!cursor.empty()) query.push_back({"cursor", cursor});
-        const Answer<Json> page = get("/accounts", query);
-        if (!page) return std::unexpected(page.error());
-        const Json::List* rows = (*page)["accounts"].list();
-        if (!rows) return decode_error("the list of accounts can't be read", Sense::unclear);
-        for (const Json& row : *rows) {
-            const std::string currency = text_of(row["currency"]);
-            account.owner = text_of(row["retail_portfolio_id"]);
-            const auto free = parse_num(row["available_balance"]["value"]);
-            if (currency.empty()) continue;
-            if (!free) return decode_error(fill("the balance of {} can't be read", currency), Sense::unclear);
-            const double whole = *free + parse_num(row["hold"]["value"]).value_or(0.0);
-            if (currency == quote_ccy_) {
-                account.cash += whole;
-                account.funds += *free;
-            } else {
-                account.holdings[currency].units += whole;
-            }
+    for (const Json& row : *rows) {
+        const std::string currency = text_of(row["currency"]);
+        account.owner = text_of(row["retail_portfolio_id"]);
+        const auto free = parse_num(row["available_balance"]["value"]), held = amount_of(row["hold"]["value"]);
+        if (currency.empty() || !free || !held)
+            return decode_error(fill("the balance of {} can't be read", currency), Sense::unclear);
+        const double whole = *free + *held;
+        if (currency == quote_ccy_) {
+            account.cash += whole;
+            account.funds += *free;
+        } else {
+            account.holdings[currency].units += whole;
         }
-        cursor = text_of((*page)["cursor"]);
-        if (!is_true((*page)["has_next"]) || cursor.empty()) return account;
     }
+    return account;
 }
 
 Answer<SymbolTable<double>> CoinbaseBackend::fetch_prices(std::span<const Symbol> symbols) {
@@ -199,12 +226,15 @@ Answer<std::string> CoinbaseBackend::place(const LiveOrder& order) {
         terms["limit_price"] = grid->price_text(order.price);
     }
     // Orders have no deadline here. But one that comes when its token has run out is refused.
-    const Answer<Json> answer = post("/orders",
-                                     Json::Object{{"client_order_id", order.client_id},
-                                                  {"product_id", order.symbol.str()},
-                                                  {"side", order.side == Side::buy ? "BUY" : "SELL"},
-                                                  {"order_configuration", Json::Object{{name, terms}}}},
-                                     order.expiry);
+    Answer<Json> answer = post("/orders",
+                               Json::Object{{"client_order_id", order.client_id},
+                                            {"product_id", order.symbol.str()},
+                                            {"side", order.side == Side::buy ? "BUY" : "SELL"},
+                                            {"order_configuration", Json::Object{{name, terms}}}},
+                               order.expiry);
+    // The key may be good all the same: the order has only run out of time, and can go out anew.
+    if (!answer && answer.error().code == "401" && now() >= order.expiry)
+        answer.error().sense = Sense::too_often;
     if (!answer) return std::unexpected(answer.error());
     if (is_true((*answer)["success"])) {
         const std::string id = text_of((*answer)["success_response"]["order_id"]);
@@ -270,20 +300,9 @@ Answer<OrderState> CoinbaseBackend::state_of(const std::string& id) {
 }
 
 Answer<std::vector<Json>> CoinbaseBackend::list_orders(Query query, std::int64_t since) {
-    std::vector<Json> orders;
     query.push_back({"start_date", iso_time(since)});
     query.push_back({"limit", "100"});
-    for (const std::size_t own = query.size();;) {
-        const Answer<Json> page = get("/orders/historical/batch", query);
-        if (!page) return std::unexpected(page.error());
-        const Json::List* rows = (*page)["orders"].list();
-        if (!rows) return decode_error("the list of orders can't be read", Sense::unclear);
-        orders.insert(orders.end(), rows->begin(), rows->end());
-        const std::string cursor = text_of((*page)["cursor"]);
-        if (!is_true((*page)["has_next"]) || cursor.empty()) return orders;
-        query.resize(own);
-        query.push_back({"cursor", cursor});
-    }
+    return list("/orders/historical/batch", "orders", std::move(query));
 }
 
 Answer<std::vector<LiveOrder>> CoinbaseBackend::find_orders(std::string_view mark, std::int64_t since) {
@@ -294,8 +313,9 @@ Answer<std::vector<LiveOrder>> CoinbaseBackend::find_orders(std::string_view mar
         const std::string name = text_of(row["client_order_id"]);
         const bool is_void = text_of(row["status"]) == "CANCELLED" && parse_num(row["filled_size"]) == 0.0;
         if (!name.starts_with(mark) || is_void) continue;
+        const std::string side = text_of(row["side"]);
         LiveOrder order{.symbol = Symbol(text_of(row["product_id"])),
-                        .side = text_of(row["side"]) == "BUY" ? Side::buy : Side::sell,
+                        .side = side == "BUY" ? Side::buy : Side::sell,
                         .client_id = name,
                         .venue_id = text_of(row["order_id"])};
         for (const auto& [configuration, kind] : kConfigurations) {
@@ -309,6 +329,10 @@ Answer<std::vector<LiveOrder>> CoinbaseBackend::find_orders(std::string_view mar
             order.price = stop.value_or(trigger.value_or(limit.value_or(0.0)));
             if (stop) order.take_profit = limit;
         }
+        const bool is_whole = !order.symbol.str().empty() && !order.venue_id.empty() && order.units > 0.0 &&
+                              (order.price > 0.0 || order.kind == OrderKind::market);
+        if (!is_whole || (side != "BUY" && side != "SELL"))
+            return decode_error(fill("the order {} can't be read", name), Sense::unclear);
         found.push_back(std::move(order));
     }
     return found;
@@ -324,12 +348,16 @@ Answer<VenueFill> read_fill(const Json& row) {
     const auto size = parse_num(row["size"]), price = parse_num(row["price"]);
     const auto time = time_of(row["trade_time"]);
     if (!id.text()) return decode_error("fill missing trade_id");
+    if (text_of(row["order_id"]).empty()) return decode_error("fill missing order_id");
+    if (text_of(row["product_id"]).empty()) return decode_error("fill missing product_id");
     if (!type.empty() && type != "FILL")
         return decode_error(fill("{} is a {} of an earlier fill", *id.text(), type));
     if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", in_quotes(side)));
     if (!size) return decode_error("fill missing size");
     if (!price || *price <= 0.0) return decode_error("fill missing price");
     if (!time) return decode_error("fill missing trade_time");
+    const auto fee = amount_of(row["commission"]);
+    if (!fee) return decode_error("a fill has no readable commission", Sense::unclear);
     return VenueFill{*id.text(),
                      text_of(row["order_id"]),
                      *time,
@@ -337,7 +365,7 @@ Answer<VenueFill> read_fill(const Json& row) {
                      side == "buy" ? Side::buy : Side::sell,
                      is_true(row["size_in_quote"]) ? *size / *price : *size,
                      *price,
-                     std::fmax(parse_num(row["commission"]).value_or(0.0), 0.0)};
+                     std::fmax(*fee, 0.0)};
 }
 
 }  // namespace
@@ -350,7 +378,9 @@ Answer<FillPage> CoinbaseBackend::fetch_fills(std::int64_t, const std::string& p
     const Json::List* rows = (*answer)["fills"].list();
     if (!rows) return decode_error("the list of fills can't be read", Sense::unclear);
     FillPage read{.next = rows->empty() ? std::string() : text_of((*answer)["cursor"])};
-    for (const Json& row : *rows) read.add(read_fill(row));
+    for (const Json& row : *rows) {
+        if (const auto added = read.add(read_fill(row)); !added) return std::unexpected(added.error());
+    }
     return read;
 }
 

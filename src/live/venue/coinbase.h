@@ -9,6 +9,8 @@ namespace torvex {
 struct CoinbaseAccess {
     std::string key_name;
     SigningKey key;
+
+    static Result<CoinbaseAccess> read(std::string_view key_name, std::string_view private_key);
 };
 
 class CoinbaseBackend final : public VenueBackend {
@@ -24,7 +26,8 @@ public:
                 .links_legs = true,
                 .longest_id = 32,
                 .rest = std::chrono::seconds(1),
-                .stops_have_limits = true};
+                .stops_have_limits = true,
+                .doubts_good_keys = true};
     }
     std::string asset_of(const Symbol& symbol) const override {
         return symbol.str().substr(0, symbol.str().find('-'));
@@ -45,9 +48,11 @@ private:
     Answer<Json> get(const std::string& path, const Query& query);
     Answer<Json> post(const std::string& path, const Json& body, std::int64_t expiry = 0);
     Answer<OrderState> state_of(const std::string& id);
+    Answer<std::vector<Json>> list(const std::string& path, std::string_view name, Query query);
     Answer<std::vector<Json>> list_orders(Query query, std::int64_t since);
 
     Answer<Json> unwrap(int status, const Json& answer) const override;
+    std::span<const Advice> advice() const override;
     Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) override;
 
     CoinbaseAccess access_;

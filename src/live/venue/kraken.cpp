@@ -24,29 +24,26 @@ constexpr OrderType kOrderTypes[] = {{"market", OrderKind::market},
                                      {"stop-loss", OrderKind::stop},
                                      {"take-profit", OrderKind::take_profit}};
 
-const Json::Object& members(const Json& value) {
-    static const Json::Object none;
-    return value.object() ? *value.object() : none;
-}
-
 Answer<OrderState> read_state(const std::string& id, const Json& row) {
     const std::string status = text_of(row["status"]);
     const auto units = parse_num(row["vol_exec"]), cost = parse_num(row["cost"]);
     if (status.empty() || !units || !cost)
         return decode_error("an order has no readable state", Sense::unclear);
     const bool is_working = status == "open" || status == "pending";
-    const double fee = std::fmax(parse_num(row["fee"]).value_or(0.0), 0.0);
-    return OrderState{is_working ? Stage::working : Stage::over, id, {*units, *cost, fee}};
+    const auto fee = amount_of(row["fee"]);
+    if (*units > 0.0 && !fee) return decode_error("a filled order has no readable fee", Sense::unclear);
+    return OrderState{
+        is_working ? Stage::working : Stage::over, id, {*units, *cost, std::fmax(fee.value_or(0.0), 0.0)}};
 }
 
 double power_of_tenth(std::uint64_t decimals) { return 1.0 / std::pow(10.0, static_cast<double>(decimals)); }
 
 }  // namespace
 
-Result<KrakenAccess> KrakenAccess::read(std::string api_key, std::string_view api_secret) {
+Result<KrakenAccess> KrakenAccess::read(std::string_view api_key, std::string_view api_secret) {
     const Result<std::string> secret = decode_base64(trimmed(api_secret));
     if (!secret) return refuse(fill("invalid base64 API secret: {}", secret.error().text()));
-    return KrakenAccess{std::move(api_key), *secret};
+    return KrakenAccess{std::string(trimmed(api_key)), *secret};
 }
 
 KrakenBackend::KrakenBackend(KrakenAccess access, std::string quote_ccy, Outside outside)
@@ -74,6 +71,16 @@ Answer<Json> KrakenBackend::query(const std::string& path, const Form& form) {
     return ask([&] { return signed_request(path, form); });
 }
 
+// What an answer tells, or the list in it, by ids.
+Answer<Json::Object> KrakenBackend::rows(const std::string& path, const Form& form, const char* list) {
+    const Answer<Json> answer = query(path, form);
+    if (!answer) return std::unexpected(answer.error());
+    const Json& rows = list ? (*answer)[list] : *answer;
+    if (rows.object()) return *rows.object();
+    if (rows.list() && rows.list()->empty()) return Json::Object();  // as some servers write an empty table
+    return decode_error(fill("the answer to {} can't be read", path), Sense::unclear);
+}
+
 Answer<Json> KrakenBackend::unwrap(int status, const Json& answer) const {
     std::vector<std::string> errors;
     for (const Json& error : answer["error"].list() ? *answer["error"].list() : Json::List()) {
@@ -83,8 +90,7 @@ Answer<Json> KrakenBackend::unwrap(int status, const Json& answer) const {
         if (answer.object() && answer.object()->contains("result")) return answer["result"];
         return decode_error("response carries neither `error` nor `result`", Sense::unclear);
     }
-    std::string text = joined(errors, ", ");
-    if (text.contains("Invalid nonce")) text += " — another program uses this API key: give each its own";
+    const std::string text = joined(errors, ", ");
     const bool is_too_often = text.contains("Rate limit") || text.contains("Temporary lockout");
     const bool is_unclear =
         text.contains("EService:") || text.contains("Internal error") || text.contains("Invalid nonce");
@@ -92,6 +98,15 @@ Answer<Json> KrakenBackend::unwrap(int status, const Json& answer) const {
                       is_too_often ? Sense::too_often
                       : is_unclear ? Sense::unclear
                                    : Sense::refused);
+}
+
+std::span<const Advice> KrakenBackend::advice() const {
+    static constexpr Advice known[] = {
+        {"Invalid nonce", "another program uses this API key: give each its own"},
+        {"Trading agreement",
+         "accounts of some countries trade only with `trading_agreement=\"agree\"`, which is an "
+         "argument of `KrakenWallet.mainnet`"}};
+    return known;
 }
 
 // --- pairs and assets -------------------------------------------------------------------------------------
@@ -107,7 +122,12 @@ Answer<void> KrakenBackend::load_pairs() {
                           other = text_of(row["altname"]);
         const std::uint64_t* lot_decimals = row["lot_decimals"].unsigned_integer();
         const std::uint64_t* price_decimals = row["pair_decimals"].unsigned_integer();
-        if (base.empty() || !lot_decimals || !price_decimals) continue;
+        const std::string venue = text_of(row["execution_venue"]);
+        if (!venue.empty() && venue != "international") continue;  // where this account can't trade
+        if (base.empty() || !lot_decimals || !price_decimals) {
+            pairs_read_at_ = 0;
+            continue;
+        }
         const InstrumentGrid grid{.lot_step = power_of_tenth(*lot_decimals),
                                   .min_size = parse_num(row["ordermin"]).value_or(0.0),
                                   .min_cost = parse_num(row["costmin"]).value_or(0.0),
@@ -164,7 +184,10 @@ Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
         if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
     }
     const Pair* pair = find_pair(symbol.str());
-    if (!pair) return decode_error(fill("no asset pair for {}", symbol.str()));
+    if (!pair) {
+        return decode_error(fill("no asset pair for {}", symbol.str()),
+                            pairs_read_at_ ? Sense::refused : Sense::unclear);
+    }
     if (pair->quote != code_of(quote_ccy_)) {
         return decode_error(
             fill("{} is paid for in {}, and the account's money is {}", symbol.str(), pair->quote, quote_ccy_));
@@ -177,13 +200,14 @@ Answer<VenueAccount> KrakenBackend::fetch_account() {
     if (pairs_.empty()) {
         if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
     }
-    const Answer<Json> balances = query("/0/private/BalanceEx", {});
+    const auto balances = rows("/0/private/BalanceEx", {});
     if (!balances) return std::unexpected(balances.error());
-    if (!balances->object()) return decode_error("Balance `result` is not an object", Sense::unclear);
+    // What an account once held is listed for good.
+    if (balances->empty()) return decode_error("the venue tells of no balance at all", Sense::unclear);
     // The venue tells nothing else by which to know an account.
     VenueAccount account{.owner = "key " + base64(sha256(access_.api_key)).substr(0, 12)};
     const std::string money = code_of(quote_ccy_);
-    for (const auto& [name, row] : *balances->object()) {
+    for (const auto& [name, row] : *balances) {
         const auto balance = parse_num(row["balance"]);
         if (!balance) return decode_error(fill("the balance of {} can't be read", name), Sense::unclear);
         if (code_of(name) != money) {
@@ -212,7 +236,8 @@ Answer<SymbolTable<double>> KrakenBackend::fetch_prices(std::span<const Symbol> 
                              .query = {{"pair", joined(names, ",")}}};
     });
     if (!rows) return std::unexpected(rows.error());
-    for (const auto& [key, row] : members(*rows)) {
+    if (!rows->object()) return decode_error("the prices can't be read", Sense::unclear);
+    for (const auto& [key, row] : *rows->object()) {
         const Json::List* last = row["c"].list();
         const auto price = last && !last->empty() ? parse_num(last->front()) : std::nullopt;
         for (const std::string& name : names) {
@@ -236,6 +261,7 @@ Answer<std::string> KrakenBackend::place(const LiveOrder& order) {
               {"deadline", iso_time(order.expiry)},
               {"oflags", "fciq"}};  // the fee in money, also that of a sale: it would take coins of a position
     if (order.rests()) form.push_back({"price", grid->price_text(order.price)});
+    if (access_.agrees_to_trading && kind != OrderKind::limit) form.push_back({"trading_agreement", "agree"});
     http::Request request = signed_request("/0/private/AddOrder", form);
     request.is_sent_once = true;
     const Answer<Json> answer = send(std::move(request));
@@ -276,14 +302,14 @@ Answer<std::vector<Answer<OrderState>>> KrakenBackend::look_up(std::span<const L
 // One that the venue no longer knows can have it refuse all of them.
 Answer<void> KrakenBackend::query_orders(std::span<const std::string> ids,
                                          std::map<std::string, Answer<OrderState>>& states) {
-    const Answer<Json> rows = query("/0/private/QueryOrders", {{"txid", joined(ids, ",")}});
-    if (rows) {
-        for (const auto& [id, row] : members(*rows)) states[id] = read_state(id, row);
+    const auto known = rows("/0/private/QueryOrders", {{"txid", joined(ids, ",")}});
+    if (known) {
+        for (const auto& [id, row] : *known) states[id] = read_state(id, row);
         return {};
     }
-    if (rows.error().sense != Sense::refused) return std::unexpected(rows.error());
+    if (known.error().sense != Sense::refused) return std::unexpected(known.error());
     if (ids.size() == 1) {
-        if (!rows.error().text.contains("EOrder:")) states[ids.front()] = std::unexpected(rows.error());
+        if (!known.error().text.contains("EOrder:")) states[ids.front()] = std::unexpected(known.error());
         return {};
     }
     const std::size_t half = ids.size() / 2;
@@ -294,9 +320,9 @@ Answer<void> KrakenBackend::query_orders(std::span<const std::string> ids,
 Answer<OrderState> KrakenBackend::find_order(const std::string& client_id) {
     for (const auto& [path, list] :
          {std::pair{"/0/private/OpenOrders", "open"}, {"/0/private/ClosedOrders", "closed"}}) {
-        const Answer<Json> rows = query(path, {{"cl_ord_id", client_id}});
-        if (!rows) return std::unexpected(rows.error());
-        for (const auto& [id, row] : members((*rows)[list])) {
+        const auto orders = rows(path, {{"cl_ord_id", client_id}}, list);
+        if (!orders) return std::unexpected(orders.error());
+        for (const auto& [id, row] : *orders) {
             if (text_of(row["cl_ord_id"]) == client_id) return read_state(id, row);
         }
     }
@@ -305,36 +331,41 @@ Answer<OrderState> KrakenBackend::find_order(const std::string& client_id) {
 
 Answer<std::vector<LiveOrder>> KrakenBackend::find_orders(std::string_view mark, std::int64_t since) {
     std::vector<LiveOrder> found;
-    const auto take = [&](const Json& rows) {
-        for (const auto& [id, row] : members(rows)) {
+    const auto take = [&](const Json::Object& orders) -> Answer<void> {
+        for (const auto& [id, row] : orders) {
             const std::string name = text_of(row["cl_ord_id"]);
+            const bool is_void = text_of(row["status"]) == "canceled" && parse_num(row["vol_exec"]) == 0.0;
+            if (!name.starts_with(mark) || is_void) continue;
             const Json& about = row["descr"];
+            const std::string side = text_of(about["type"]), symbol = text_of(about["pair"]);
             const auto type = std::ranges::find(kOrderTypes, text_of(about["ordertype"]),
                                                 [](const OrderType& type) { return std::string(type.word); });
-            const bool is_void = text_of(row["status"]) == "canceled" && parse_num(row["vol_exec"]) == 0.0;
-            if (!name.starts_with(mark) || type == std::end(kOrderTypes) || is_void) continue;
-            const Pair* pair = find_pair(text_of(about["pair"]));
-            found.push_back(
-                {.symbol = Symbol(pair ? pair->name : text_of(about["pair"])),
-                 .side = text_of(about["type"]) == "buy" ? Side::buy : Side::sell,
-                 .kind = type->kind,
-                 .units = parse_num(row["vol"]).value_or(0.0),
-                 .price = type->kind == OrderKind::market ? 0.0 : parse_num(about["price"]).value_or(0.0),
-                 .client_id = name,
-                 .venue_id = id});
+            const auto units = parse_num(row["vol"]), price = amount_of(about["price"]);
+            if (type == std::end(kOrderTypes) || (side != "buy" && side != "sell") || symbol.empty() ||
+                !units || !price)
+                return decode_error(fill("the order {} can't be read", name), Sense::unclear);
+            const Pair* pair = find_pair(symbol);
+            found.push_back({.symbol = Symbol(pair ? pair->name : symbol),
+                             .side = side == "buy" ? Side::buy : Side::sell,
+                             .kind = type->kind,
+                             .units = *units,
+                             .price = type->kind == OrderKind::market ? 0.0 : *price,
+                             .client_id = name,
+                             .venue_id = id});
         }
+        return {};
     };
-    const Answer<Json> open = query("/0/private/OpenOrders", {});
+    const auto open = rows("/0/private/OpenOrders", {}, "open");
     if (!open) return std::unexpected(open.error());
-    take((*open)["open"]);
+    if (const auto taken = take(*open); !taken) return std::unexpected(taken.error());
     for (std::size_t offset = 0;;) {
-        const Answer<Json> closed = query("/0/private/ClosedOrders", {{"start", std::to_string(since / 1000)},
-                                                                      {"ofs", std::to_string(offset)}});
+        const auto closed =
+            rows("/0/private/ClosedOrders",
+                 {{"start", std::to_string(since / 1000)}, {"ofs", std::to_string(offset)}}, "closed");
         if (!closed) return std::unexpected(closed.error());
-        take((*closed)["closed"]);
-        const std::size_t count = members((*closed)["closed"]).size();
-        if (count < kRowsOfPage) return found;
-        offset += count;
+        if (const auto taken = take(*closed); !taken) return std::unexpected(taken.error());
+        if (closed->size() < kRowsOfPage) return found;
+        offset += closed->size();
     }
 }
 
@@ -344,9 +375,13 @@ Answer<VenueFill> KrakenBackend::read_fill(const std::string& id, const Json& ro
     const std::string side = text_of(row["type"]);
     const auto units = parse_num(row["vol"]), price = parse_num(row["price"]), time = parse_num(row["time"]);
     if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown type {}", in_quotes(side)));
+    if (text_of(row["ordertxid"]).empty()) return decode_error("fill missing ordertxid");
+    if (text_of(row["pair"]).empty()) return decode_error("fill missing pair");
     if (!units) return decode_error("fill missing vol");
     if (!price) return decode_error("fill missing price");
     if (!time) return decode_error("fill missing time");
+    const auto fee = amount_of(row["fee"]);
+    if (!fee) return decode_error("a fill has no readable fee", Sense::unclear);
     const Pair* pair = find_pair(text_of(row["pair"]));
     return VenueFill{id,
                      text_of(row["ordertxid"]),
@@ -355,19 +390,20 @@ Answer<VenueFill> KrakenBackend::read_fill(const std::string& id, const Json& ro
                      side == "buy" ? Side::buy : Side::sell,
                      *units,
                      *price,
-                     std::fmax(parse_num(row["fee"]).value_or(0.0), 0.0)};
+                     std::fmax(*fee, 0.0)};
 }
 
 Answer<FillPage> KrakenBackend::fetch_fills(std::int64_t, const std::string& page) {
-    const Answer<Json> answer =
-        query("/0/private/TradesHistory",
-              {{"ofs", page.empty() ? "0" : page}, {"limit", "100"}, {"without_count", "true"}});
-    if (!answer) return std::unexpected(answer.error());
+    const auto trades =
+        rows("/0/private/TradesHistory",
+             {{"ofs", page.empty() ? "0" : page}, {"limit", "100"}, {"without_count", "true"}}, "trades");
+    if (!trades) return std::unexpected(trades.error());
     FillPage read;
-    const Json::Object& rows = members((*answer)["trades"]);
-    for (const auto& [id, row] : rows) read.add(read_fill(id, row));
-    if (rows.size() >= kRowsOfPage)
-        read.next = std::to_string((page.empty() ? 0 : std::stoul(page)) + rows.size());
+    for (const auto& [id, row] : *trades) {
+        if (const auto added = read.add(read_fill(id, row)); !added) return std::unexpected(added.error());
+    }
+    if (trades->size() >= kRowsOfPage)
+        read.next = std::to_string((page.empty() ? 0 : std::stoul(page)) + trades->size());
     return read;
 }
 

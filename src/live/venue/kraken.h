@@ -7,9 +7,10 @@ namespace torvex {
 
 struct KrakenAccess {
     std::string api_key;
-    std::string api_secret;  // decoded
+    std::string api_secret;          // decoded
+    bool agrees_to_trading = false;  // what the venue wants to hear from some countries, again with each order
 
-    static Result<KrakenAccess> read(std::string api_key, std::string_view api_secret);
+    static Result<KrakenAccess> read(std::string_view api_key, std::string_view api_secret);
 };
 
 class KrakenBackend final : public VenueBackend {
@@ -47,6 +48,7 @@ private:
 
     http::Request signed_request(const std::string& path, const Form& form);
     Answer<Json> query(const std::string& path, const Form& form);
+    Answer<Json::Object> rows(const std::string& path, const Form& form, const char* list = nullptr);
     Answer<OrderState> find_order(const std::string& client_id);
     Answer<void> query_orders(std::span<const std::string> ids,
                               std::map<std::string, Answer<OrderState>>& states);
@@ -56,13 +58,14 @@ private:
     Answer<VenueFill> read_fill(const std::string& id, const Json& row);
 
     Answer<Json> unwrap(int status, const Json& answer) const override;
+    std::span<const Advice> advice() const override;
     Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) override;
 
     KrakenAccess access_;
     std::string quote_ccy_;
     std::uint64_t last_nonce_ = 0;
     std::vector<Pair> pairs_;
-    std::int64_t pairs_read_at_ = 0;
+    std::int64_t pairs_read_at_ = 0;                          // 0 where some could not be read
     std::map<std::string, std::size_t, std::less<>> places_;  // of the pairs, by each of their names
     std::map<std::string, std::string> assets_;               // the code of an asset, by its other names
 };

@@ -1,6 +1,7 @@
 #include "live/venue/okx.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/numbers.h"
 #include "live/signatures.h"
@@ -21,10 +22,6 @@ constexpr std::string_view kTooOften[] = {"50011", "50061"};
 constexpr std::string_view kTriggered[] = {"51412", "51416"};
 constexpr const char *kNoSuchOrder = "51603", *kNoSuchInstrument = "51001";
 
-// Where there is none, the venue writes an empty text. Anything else that can't be read is not known.
-std::optional<double> amount_of(const Json& value) {
-    return value.text() && value.text()->empty() ? std::optional(0.0) : parse_num(value);
-}
 std::int64_t time_of(const Json& value) { return parse_integer<std::int64_t>(text_of(value)).value_or(0); }
 bool is_one_of(std::string_view code, std::span<const std::string_view> codes) {
     return std::ranges::find(codes, code) != codes.end();
@@ -42,6 +39,17 @@ std::unexpected<LiveError> error_of(int status, std::string_view what, const std
 std::unexpected<LiveError> no_instrument(const Symbol& symbol) {
     auto error = decode_error(fill("no instrument spec for {}", symbol.str()));
     return std::unexpected(LiveError{error.error().text, Sense::refused, kNoSuchInstrument});
+}
+
+// Signed requests go there, so nothing else may slip in: no scheme, no port, no path and no user.
+bool is_host_name(std::string_view text) {
+    constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-";
+    const auto is_label = [&](const auto& part) {
+        const std::string_view label(part);
+        return !label.empty() && !label.starts_with('-') && !label.ends_with('-') &&
+               label.find_first_not_of(letters) == label.npos;
+    };
+    return text.contains('.') && std::ranges::all_of(std::views::split(text, '.'), is_label);
 }
 
 const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
@@ -78,8 +86,18 @@ std::string next_page(const Json::List& rows, const char* id) {
 
 }  // namespace
 
+Result<OkxAccess> OkxAccess::read(std::string_view api_key, std::string_view api_secret,
+                                  std::string_view passphrase, std::optional<std::string> host) {
+    OkxAccess access{std::string(trimmed(api_key)), std::string(trimmed(api_secret)),
+                     std::string(trimmed(passphrase))};
+    if (host && !is_host_name(*host))
+        return refuse(fill("host must be a name such as \"eea.okx.com\" (got {})", in_quotes(*host)));
+    if (host) access.host = std::move(*host);
+    return access;
+}
+
 OkxBackend::OkxBackend(OkxAccess access, Outside outside)
-    : VenueBackend(std::move(outside), "https://www.okx.com"), access_(std::move(access)) {}
+    : VenueBackend(std::move(outside), "https://" + access.host), access_(std::move(access)) {}
 
 // --- signing and asking -----------------------------------------------------------------------------------
 
@@ -110,6 +128,14 @@ Answer<Json> OkxBackend::unwrap(int status, const Json& answer) const {
     if (code && *code != "0") return error_of(status, "code", *code, text_of(answer["msg"]));
     if (!code || !rows) return decode_error("response carries neither `code` nor `data`", Sense::unclear);
     return answer["data"];
+}
+
+std::span<const Advice> OkxBackend::advice() const {
+    static constexpr Advice known[] = {
+        {"50119",
+         "keys are known in their region alone: name its `host`, such as \"eea.okx.com\" or \"my.okx.com\" for the "
+         "EEA, and \"app.okx.com\" for the US"}};
+    return known;
 }
 
 Answer<Json::List> OkxBackend::get(const std::string& path, const Query& query) {
@@ -187,19 +213,24 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
             return refused(
                 "the account holds long and short positions apart — switch its position mode to net");
         }
+        if (text_of(account["acctLv"]) == "1")
+            return refused(
+                "the account is in spot mode, which has no swaps — switch its account mode to futures");
         owner_ = text_of(account["uid"]);
     }
     const auto balance = get("/api/v5/account/balance", {});
     if (!balance) return std::unexpected(balance.error());
+    const Json::List* details = balance->empty() ? nullptr : balance->front()["details"].list();
+    if (!details) return decode_error("the balance can't be read", Sense::unclear);
     VenueAccount account{.owner = owner_};
-    if (!balance->empty() && balance->front()["details"].list()) {
-        for (const Json& money : *balance->front()["details"].list()) {
-            if (text_of(money["ccy"]) != "USDT") continue;
-            const auto equity = parse_num(money["eq"]);
-            if (!equity) return decode_error("the balance of USDT has no readable `eq`", Sense::unclear);
-            account.cash = *equity;
-            account.funds = parse_num(money["availBal"]).value_or(0.0);
-        }
+    for (const Json& money : *details) {
+        const std::string currency = text_of(money["ccy"]);
+        if (!currency.empty() && currency != "USDT") continue;
+        const auto equity = parse_num(money["eq"]), free = amount_of(money["availBal"]);
+        if (currency.empty() || !equity || !free)
+            return decode_error("the balance of USDT can't be read", Sense::unclear);
+        account.cash = *equity;
+        account.funds = *free;
     }
 
     const auto positions = get("/api/v5/account/positions", {{"instType", "SWAP"}});
@@ -208,8 +239,8 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
         const std::string name = text_of(row["instId"]);
         if (const auto lever = parse_num(row["lever"])) account.leverage[name] = *lever;
         const auto contracts = amount_of(row["pos"]);
-        if (!contracts)
-            return decode_error(fill("the position in {} has no readable `pos`", name), Sense::unclear);
+        if (name.empty() || !contracts)
+            return decode_error(fill("the position in {} can't be read", name), Sense::unclear);
         if (is_flat(*contracts)) continue;
         const Answer<InstrumentGrid> grid = this->grid(Symbol(name));
         if (!grid && grid.error().sense == Sense::refused) continue;  // it is settled in other money
@@ -325,33 +356,33 @@ Answer<OrderState> OkxBackend::state_of_order(const Symbol& symbol, const char* 
     const Answer<InstrumentGrid> grid = this->grid(symbol);
     if (!grid) return std::unexpected(grid.error());
     const auto rows = get("/api/v5/trade/order", {{"instId", symbol.str()}, {key, id}});
-    const bool is_unknown = rows ? rows->empty() : rows.error().code == kNoSuchOrder;
+    const bool is_unknown = !rows && rows.error().code == kNoSuchOrder;
     // Orders are forgotten after a week, and what they filled after a quarter of a year.
     if (is_unknown) return venue_id.empty() ? OrderState() : add_up_fills(symbol, venue_id);
     if (!rows) return std::unexpected(rows.error());
 
-    const Json& row = rows->front();
+    const Json row = rows->empty() ? Json() : rows->front();
     const std::string state = text_of(row["state"]);
     const bool is_over = state == "filled" || state == "canceled" || state == "mmp_canceled";
     const auto filled = amount_of(row["accFillSz"]);
     if (state.empty() || text_of(row["ordId"]).empty() || !filled || (state == "filled" && *filled <= 0.0))
         return decode_error("an order has no readable state", Sense::unclear);
     const double units = *filled * grid->contract_value;
-    const auto price = parse_num(row["avgPx"]);
-    if (units > 0.0 && !price) return decode_error("a filled order has no readable `avgPx`", Sense::unclear);
-    const double fee = std::fmax(-parse_num(row["fee"]).value_or(0.0), 0.0);
-    return OrderState{is_over ? Stage::over : Stage::working,
-                      text_of(row["ordId"]),
-                      {units, units * price.value_or(0.0), fee}};
+    OrderState order{is_over ? Stage::over : Stage::working, text_of(row["ordId"])};
+    if (units <= 0.0) return order;
+    const auto price = parse_num(row["avgPx"]), fee = amount_of(row["fee"]);
+    if (!price || !fee) return decode_error("what a filled order has cost can't be read", Sense::unclear);
+    order.traded = {units, units * *price, std::fmax(-*fee, 0.0)};
+    return order;
 }
 
 // A stop or a take-profit trades through orders of its own once it is triggered.
 Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
     const auto rows = get("/api/v5/trade/order-algo", {{"algoClOrdId", order.client_id}});
-    if (rows ? rows->empty() : rows.error().code == kNoSuchOrder) return OrderState();
+    if (!rows && rows.error().code == kNoSuchOrder) return OrderState();
     if (!rows) return std::unexpected(rows.error());
 
-    const Json& row = rows->front();
+    const Json row = rows->empty() ? Json() : rows->front();
     const std::string state = text_of(row["state"]);
     if (state.empty() || text_of(row["algoId"]).empty())
         return decode_error("a stop or a take-profit has no readable state", Sense::unclear);
@@ -442,6 +473,8 @@ Answer<VenueFill> OkxBackend::read_fill(const Json& row) {
     if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", in_quotes(side)));
     if (!size) return decode_error("fill missing fillSz");
     if (!price) return decode_error("fill missing fillPx");
+    const auto fee = amount_of(row["fee"]);
+    if (!fee) return decode_error("a fill has no readable fee", Sense::unclear);
     const Symbol symbol(text_of(row["instId"]));
     const Answer<InstrumentGrid> grid = this->grid(symbol);
     if (!grid) return std::unexpected(grid.error());
@@ -452,7 +485,7 @@ Answer<VenueFill> OkxBackend::read_fill(const Json& row) {
                      side == "buy" ? Side::buy : Side::sell,
                      *size * grid->contract_value,
                      *price,
-                     std::fmax(-parse_num(row["fee"]).value_or(0.0), 0.0)};
+                     std::fmax(-*fee, 0.0)};
 }
 
 Answer<FillPage> OkxBackend::fetch_fills(std::int64_t since, const std::string& page) {
@@ -464,9 +497,7 @@ Answer<FillPage> OkxBackend::fetch_fills(std::int64_t since, const std::string& 
 
     FillPage read{.next = next_page(*rows, "billId")};
     for (const Json& row : *rows) {
-        Answer<VenueFill> fill = read_fill(row);
-        if (!fill && fill.error().sense != Sense::refused) return std::unexpected(fill.error());
-        read.add(std::move(fill));
+        if (const auto added = read.add(read_fill(row)); !added) return std::unexpected(added.error());
     }
     return read;
 }

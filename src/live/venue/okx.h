@@ -7,8 +7,12 @@ namespace torvex {
 
 struct OkxAccess {
     std::string api_key, api_secret, passphrase;
-    std::string td_mode = "cross";  // how margin is kept: "cross" or "isolated"
-    bool demo = false;              // the same address trades with play money then
+    std::string td_mode = "cross";     // how margin is kept: "cross" or "isolated"
+    bool demo = false;                 // the same address trades with play money then
+    std::string host = "www.okx.com";  // each region has one of its own, which alone knows its keys
+
+    static Result<OkxAccess> read(std::string_view api_key, std::string_view api_secret,
+                                  std::string_view passphrase, std::optional<std::string> host = {});
 };
 
 class OkxBackend final : public VenueBackend {
@@ -51,6 +55,7 @@ private:
     Answer<VenueFill> read_fill(const Json& row);
 
     Answer<Json> unwrap(int status, const Json& answer) const override;
+    std::span<const Advice> advice() const override;
     Answer<InstrumentGrid> fetch_grid(const Symbol& symbol) override;
 
     OkxAccess access_;

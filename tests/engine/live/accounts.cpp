@@ -32,8 +32,9 @@ const std::vector<Venue>& venues() {
          {"XBTUSD", "ETHUSD", "SOLUSD"},
          kraken_server,
          [](Outside outside) {
-             return std::make_unique<KrakenBackend>(*KrakenAccess::read("key", "c2VjcmV0"), "USD",
-                                                    std::move(outside));
+             KrakenAccess access = *KrakenAccess::read("key", "c2VjcmV0");
+             access.agrees_to_trading = true;
+             return std::make_unique<KrakenBackend>(std::move(access), "USD", std::move(outside));
          }},
         {"coinbase",
          true,

@@ -1,4 +1,5 @@
-// A client id that is used again gives the old order, and lists go on by a cursor.
+// A client id that is used again gives the old order, and lists go on by a cursor. Nearly half of all good tokens are
+// refused.
 #include "base/numbers.h"
 #include "live/signatures.h"
 #include "live/venue/backend.h"
@@ -122,7 +123,8 @@ http::Response coinbase_server(Exchange& exchange, const http::Request& request)
                                    {"base_min_size", "0.001"},
                                    {"quote_min_size", "0.5"}});
     }
-    if (!is_valid(request, exchange.now)) return {.status = 401, .body = "Unauthorized"};
+    if (!is_valid(request, exchange.now) || exchange.tokens++ % 9 < 4)
+        return {.status = 401, .body = "Unauthorized"};
     if (path == "accounts") {
         const auto row = [](const std::string& currency, double free, double hold) {
             return Json(Json::Object{{"currency", currency},

@@ -162,7 +162,8 @@ public:
     bool has_children = false;
     std::optional<Symbol> refused{};  // to everybody
     std::uint64_t last_nonce = 0;
-    double asked = 0;  // how much, lately
+    std::size_t tokens = 0;  // that were good
+    double asked = 0;        // how much, lately
     std::int64_t asked_at = 0;
     std::string iso_now() const { return iso_time(now); }
 

@@ -1,5 +1,6 @@
 // Client ids are forgotten with their orders, lists have fifty rows, and a nonce must be larger than the last. Whoever
-// asks too much is turned away until the venue has forgotten some of it.
+// asks too much is turned away until the venue has forgotten some of it. The account is one of Germany, and pairs are
+// listed for other venues, too.
 #include "base/numbers.h"
 #include "servers.h"
 
@@ -65,7 +66,14 @@ Json pairs(const Exchange& exchange) {
                                                    {"lot_decimals", 4},
                                                    {"pair_decimals", 2},
                                                    {"ordermin", "0.01"},
-                                                   {"costmin", "0.5"}});
+                                                   {"costmin", "0.5"},
+                                                   {"execution_venue", "international"}});
+        pairs.emplace("A" + key_of(symbol), Json::Object{{"altname", name},
+                                                         {"base", "X" + base},
+                                                         {"quote", "ZUSD"},
+                                                         {"lot_decimals", 0},
+                                                         {"pair_decimals", 0},
+                                                         {"execution_venue", "elsewhere"}});
     }
     return pairs;
 }
@@ -142,6 +150,8 @@ http::Response kraken_server(Exchange& exchange, const http::Request& request) {
         const Exchange::Order* same = exchange.find(&Exchange::Order::client_id, name);
         if (same && same->is_open) return refuse_with("EOrder:Duplicate client id");
         const std::string type = form["ordertype"];
+        if (type != "limit" && form["trading_agreement"] != "agree")
+            return refuse_with("EOrder:Trading agreement required");
         const auto pair = std::ranges::find_if(
             exchange.prices, [&](const auto& entry) { return is_named(entry.first, form["pair"]); });
         if (pair == exchange.prices.end()) return refuse_with("EQuery:Unknown asset pair");

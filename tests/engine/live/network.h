@@ -72,7 +72,7 @@ private:
             return http::network_error("timed out");
         }
         if (exchange_.chance(faults)) {
-            switch (exchange_.below(7)) {
+            switch (exchange_.below(faults < 1 ? 8 : 7)) {  // the last lets some of the truth through
                 case 0:
                     return http::network_error("the request was lost");
                 case 1:
@@ -97,6 +97,11 @@ private:
                     response.body.resize(response.body.size() / 2);
                     return response;
                 }
+                case 7: {
+                    http::Response response = answer(request);
+                    if (const auto told = parse_json(response.body)) response.body = lacking(*told).write();
+                    return response;
+                }
             }
         }
         if (faults > 0 && exchange_.chance(0.1)) exchange_.happen();
@@ -105,6 +110,24 @@ private:
         may_die();
         if (faults > 0 && exchange_.chance(0.1)) exchange_.trade_on();
         return response;
+    }
+
+    // The same with a null where something stood.
+    Json lacking(const Json& told) {
+        if (told.object() && !told.object()->empty()) {
+            Json::Object members = *told.object();
+            const auto member =
+                std::next(members.begin(), static_cast<std::ptrdiff_t>(exchange_.below(members.size())));
+            member->second = lacking(member->second);
+            return members;
+        }
+        if (told.list() && !told.list()->empty()) {
+            Json::List items = *told.list();
+            Json& item = items[exchange_.below(items.size())];
+            item = lacking(item);
+            return items;
+        }
+        return Json();
     }
 
     static bool asks_for_holdings(const http::Request& request) {

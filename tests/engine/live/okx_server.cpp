@@ -78,7 +78,8 @@ public:
         if (!named.empty() && !exchange_.prices.contains(Symbol(named))) return refuse_all("51001");
         if (path == "public/instruments") return instrument();
         if (path == "market/tickers") return prices();
-        if (path == "account/config") return answer({Json::Object{{"posMode", "net_mode"}, {"uid", "12"}}});
+        if (path == "account/config")
+            return answer({Json::Object{{"posMode", "net_mode"}, {"acctLv", "2"}, {"uid", "12"}}});
         if (path == "account/balance") return balance();
         if (path == "account/positions") return positions();
         if (path == "trade/order") return posts ? place(false) : look_up();

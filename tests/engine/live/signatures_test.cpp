@@ -120,6 +120,45 @@ TEST(SigningKey, IsReadFromEitherFormAndSigns) {
     }
 }
 
+std::string bytes_of(std::string_view digits) {
+    std::string bytes;
+    for (std::size_t i = 0; i < digits.size(); i += 2)
+        bytes += static_cast<char>(std::stoi(std::string(digits.substr(i, 2)), nullptr, 16));
+    return bytes;
+}
+
+// The published vectors of RFC 8032.
+TEST(SigningKey, SignsByEd25519) {
+    struct Case {
+        const char *seed, *public_part, *text, *signature;
+    };
+    for (
+        const auto& [seed, public_part, text, signature] :
+        {Case{
+             "9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60",
+             "d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a", "",
+             "e5564300c360ac729086e2cc806e828a84877f1eb8e5d974d873e065224901555fb8821590a33bacc61e39701cf9b46bd25bf5f0595b"
+             "be24655141438e7a100b"},
+         Case{
+             "4ccd089b28ff96da9db6c346ec114e0f5b8a319f35aba624da8cf6ed4fb8a6fb",
+             "3d4017c3e843895a92b70aa74d1b7ebc9c982ccf2ec4968cc0cd55f12af4660c", "72",
+             "92a009a9f0d4cab8720e820b5f642540a2b27b5416503f8fb3762223ebdb69da085ac1e43e15996e458f3613d0f11d8c387b2eaeb430"
+             "2aeeb00d291612bb0c00"},
+         Case{
+             "c5aa8df43f9f837bedb7442f31dcb7b166d38535076f094b85ce3a2e0b4458f7",
+             "fc51cd8e6218a1a38da47ed00230f0580816ed13ba3303ac5deb911548908025", "af82",
+             "6291d657deec24024827e69c3abe01a30ce548a284743a445e3680d7db5ac3ac18ff9b538d16f290ae67f760984dc6594a7c15e9716e"
+             "d28dc027beceea1ec40a"}}) {
+        const std::string both = bytes_of(seed) + bytes_of(public_part);
+        const Result<SigningKey> key = SigningKey::read(base64(both) + "\n");
+        ASSERT_TRUE(key) << key.error().text();
+        EXPECT_EQ(key->algorithm(), std::string("EdDSA"));
+        EXPECT_EQ(written(key->sign(bytes_of(text))), signature);
+        for (const std::string& half : {both.substr(0, 32), both.substr(32) + both.substr(0, 32)})
+            EXPECT_FALSE(SigningKey::read(base64(half)));
+    }
+}
+
 // What is signed must be what is sent: the digests are made here once more, from the request as it went out.
 std::string value_of(const http::Request& request, std::string_view header) {
     return std::ranges::find(request.headers, header, &http::Header::name)->value;
