@@ -20,6 +20,12 @@ Units LiveWallet::position(const Symbol& symbol) const {
     return {symbol, state().run->own.position(symbol) - (remainder ? *remainder : 0.0)};
 }
 
+Units LiveWallet::awaited(const Symbol& symbol) const {
+    const Wish* wish = wishes_.find(symbol);
+    if (!wish) return position(symbol);
+    return {symbol, toward(wish->side, units_of(wish->size, symbol, flow_->price_of(symbol)))};
+}
+
 double LiveWallet::funds() const {
     const double free = flow_->account().funds;
     return state().run && traits_.is_spot ? std::fmin(free, owned_by_run(*flow_).cash) : free;
@@ -106,6 +112,11 @@ Submission LiveWallet::set(const Symbol& symbol, Side side, Size size) {
     if (price && *price > 0.0) return market_orders().ask(symbol, side, size);
     const WalletError error = price ? WalletError::non_positive_price : WalletError::no_price;
     return flow_->log.refuse(state().next_id.take(), symbol, OrderKind::market, error);
+}
+
+Refusable LiveWallet::cancel_market(const Symbol& symbol) {
+    wishes_.cancel(symbol);
+    return {};
 }
 
 void LiveWallet::send_orders() {

@@ -22,6 +22,7 @@ public:
     // --- the account ---
     double funds() const override;
     Units position(const Symbol& symbol) const override;
+    Units awaited(const Symbol& symbol) const override;
     std::optional<double> price(const Symbol& symbol) const override;
     double equity() const override;
     std::vector<Units> positions() const override;  // in the order of the symbols' texts
@@ -43,6 +44,7 @@ public:
     // --- market orders ---
     Submission set_position(const Units& target) override;
     Submission set(const Symbol& symbol, Side side, Size size) override;
+    Refusable cancel_market(const Symbol& symbol) override;
     std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
     std::vector<Fill> settle_pending() override { return poll_fills(); }
     std::vector<Fill> flatten() override;
@@ -64,7 +66,6 @@ public:
     void gather_orders(Gathering gathering) override { wishes_.begin_gathering(std::move(gathering)); }
     void send_orders() override;
     bool is_waiting(OrderId order) const override { return wishes_.has(order); }
-    void stay_out(const Symbol& symbol, Side of_entry) override { wishes_.stay_out(symbol, of_entry); }
     void only_watch() override { wishes_.set_watching(state().run.has_value()); }
     bool only_watches() const override { return wishes_.is_watching(); }
     // Whoever holds nothing and waits for nothing has nothing to leave. Children can hold against each other.

@@ -26,13 +26,8 @@ void Wishes::keep(const Symbol& symbol, Wish wish, bool is_sent) {
     table()[symbol] = wish;
 }
 
-void Wishes::stay_out(const Symbol& symbol, Side of_entry) {
-    Wish* wish = table().find(symbol);
-    if (!wish || wish->side != of_entry || only_shrinks(symbol, *wish)) return;
-    wish->size = Size::units(0.0);
-    if (!is_flat(flow_->own(symbol))) return;  // a position that it was to turn round
-    turn_down(symbol, *wish);
-    table().erase(symbol);
+void Wishes::cancel(const Symbol& symbol) {
+    if (const std::optional<Wish> wish = table().take(symbol)) turn_down(symbol, *wish);
 }
 
 bool Wishes::end_guards(const Symbol& symbol) {

@@ -35,7 +35,7 @@ public:
     Submission gather(const Symbol& symbol, Wish wish);  // until send_orders
     void keep(const Symbol& symbol, Wish wish, bool is_sent);
     bool only_shrinks(const Symbol& symbol, const Wish& wish) const;  // what is held
-    void stay_out(const Symbol& symbol, Side of_entry);
+    void cancel(const Symbol& symbol);                                // and says so to who waits for an answer
     // Has the guards that there are by now go with the order that is wished, if one is.
     bool end_guards(const Symbol& symbol);
     void drop(const Symbol& symbol) { table().erase(symbol); }
@@ -43,6 +43,7 @@ public:
     void drop_all() { table().clear(); }
     void turn_down_all() const;  // though a run that goes on would carry them out
     bool has(OrderId id) const;
+    const Wish* find(const Symbol& symbol) const { return table().find(symbol); }
     // Whether what never arrived is ordered anew, once the account can be read.
     bool orders_anew(const LiveOrder& order) const;
     // Those whose orders are to go out now, anew or for the first time.

@@ -1,6 +1,8 @@
 // What the children of a portfolio want of one symbol, gathered into one order.
 #pragma once
 
+#include <algorithm>
+
 #include "base/records.h"
 #include "snapshot/saved_symbol.h"
 #include "wallet/order.h"
@@ -42,6 +44,10 @@ struct Flow {
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
     bool stands = true;              // whether no bar of its symbol has come since
 
+    const Move* move_of(std::uint64_t row) const {
+        const auto move = std::ranges::find(moves, row, &Move::row);
+        return move == moves.end() ? nullptr : &*move;
+    }
     double delta_of(std::uint64_t row) const {
         double units = 0.0;
         for (const Move& move : moves) units += move.row == row ? move.delta : 0.0;

@@ -1,5 +1,7 @@
 #include "portfolio/ledger_wallet.h"
 
+#include "wallet/target.h"
+
 namespace torvex {
 
 std::optional<double> LedgerWallet::price(const Symbol& symbol) const {
@@ -18,11 +20,38 @@ Refusable LedgerWallet::cancel_protective(const Symbol& symbol) {
     return {};
 }
 
-void LedgerWallet::stay_out(const Symbol& symbol, Side side) {
+const Flow* LedgerWallet::waiting(const Symbol& symbol) const {
     const Outbox* outbox = account_.outbox();
-    const Flow* flow = clearing_.waiting.find(symbol);
-    const bool waits = outbox && flow && flow->order && outbox->is_waiting(*flow->order);
-    if (waits && toward(side, flow->delta_of(row_)) > 0.0) set_position({symbol, 0.0});
+    const Flow* flow = outbox ? clearing_.waiting.find(symbol) : clearing_.standing(symbol);
+    const bool waits = flow && (!outbox || (flow->order && outbox->is_waiting(*flow->order)));
+    return waits && flow->move_of(row_) ? flow : nullptr;
+}
+
+Units LedgerWallet::awaited(const Symbol& symbol) const {
+    const double held = ledger_.position(symbol);
+    const Request* request = clearing_.requests[row_].find(symbol);
+    if (const Flow* flow = waiting(symbol); flow && !request) {
+        const Flow::Move& move = *flow->move_of(row_);
+        if (!move.request) return {symbol, held + move.delta};
+        request = &*move.request;
+    }
+    if (!request) return {symbol, held};
+    const Means means{funds(), equity(), held, deployment()};
+    return {symbol, target_of(request->side, request->size, clearing_.marks(symbol), means)};
+}
+
+// What siblings have asked for with it stays, and is ordered anew.
+Refusable LedgerWallet::cancel_market(const Symbol& symbol) {
+    clearing_.requests[row_].erase(symbol);
+    const Flow* flow = waiting(symbol);
+    if (!flow) return {};
+    if (flow->moves.size() > 1) {
+        set_position(position(symbol));
+    } else {
+        if (flow->order) account_.cancel(*flow->order);
+        clearing_.waiting.erase(symbol);
+    }
+    return {};
 }
 
 std::vector<Fill> LedgerWallet::settle_position(const Symbol& symbol, double target) {

@@ -13,6 +13,7 @@ public:
 
     double funds() const override { return ledger_.cash; }
     Units position(const Symbol& symbol) const override { return {symbol, ledger_.position(symbol)}; }
+    Units awaited(const Symbol& symbol) const override;
     std::optional<double> price(const Symbol& symbol) const override;
     double equity() const override { return ledger_.equity(clearing_.marks); }
     std::vector<Units> positions() const override;
@@ -21,6 +22,7 @@ public:
     Submission set(const Symbol& symbol, Side side, Size size) override {
         return clearing_.ask(row_, symbol, side, size);
     }
+    Refusable cancel_market(const Symbol& symbol) override;
     // A trigger is always for all that the child holds.
     Submission set_stop(const Symbol& symbol, double trigger, Size) override {
         return clearing_.protect(row_, symbol, OrderKind::stop, trigger);
@@ -43,8 +45,6 @@ public:
     std::optional<std::string> quote_ccy() const override { return {}; }
     std::vector<std::string> data_sources() const override { return account_.data_sources(); }
 
-    void stay_out(const Symbol& symbol, Side side) override;
-
     // The portfolio hands over refusals, and prices come from the account.
     std::vector<Rejection> take_rejections() override { return {}; }
     std::vector<Fill> advance(std::span<const SymbolBar> bars) override;
@@ -56,6 +56,8 @@ public:
     Refusable cancel(OrderId) override { return std::unexpected(WalletError::unsupported); }
 
 private:
+    const Flow* waiting(const Symbol& symbol) const;  // from an earlier bar
+
     Clearing& clearing_;
     const Ledger& ledger_;
     std::size_t row_;

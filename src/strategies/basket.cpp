@@ -107,7 +107,7 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     if (!side) {
         if (is_flat(position.size) ? !position.is_opening : !member->is_judged()) {
             if (member->is_judged())
-                std::ranges::for_each(kSides, [&](Side of) { account.stay_out(*symbol, of); });
+                std::ranges::for_each(kSides, [&](Side of) { stay_out(account, *symbol, of); });
             return;
         }
         position.is_opening.reset();

@@ -68,9 +68,9 @@ void Pairs::hold(Wallet& account, Side spread, double size, bool is_forced) cons
     };
     const bool has_left = set(left_, spread), has_right = set(right_, other(spread));
     if (has_left && has_right) return;
-    // Half a pair is a bet that nobody has asked for. A real account has sent nothing yet.
-    account.stay_out(left_, spread);
-    account.stay_out(right_, other(spread));
+    // Half a pair is a bet that nobody has asked for. Nothing has been traded yet.
+    stay_out(account, left_, spread);
+    stay_out(account, right_, other(spread));
 }
 
 void Pairs::trade(Wallet& account) {
@@ -88,8 +88,8 @@ void Pairs::trade(Wallet& account) {
         const bool has_leg = left_position_->is_on(spread) || right_position_->is_on(other(spread));
         if (!is_to_close(spread)) continue;
         if (!has_leg) {
-            account.stay_out(left_, spread);
-            account.stay_out(right_, other(spread));
+            stay_out(account, left_, spread);
+            stay_out(account, right_, other(spread));
             continue;
         }
         return close_both();
@@ -101,8 +101,8 @@ void Pairs::trade(Wallet& account) {
     for (const Side spread : kSides) {
         if (!say(on(spread).enter)) continue;
         if (is_held(spread)) {
-            left_position_->is_left_over.reset();
-            right_position_->is_left_over.reset();
+            stay_in(account, left_, *left_position_);
+            stay_in(account, right_, *right_position_);
             continue;
         }
         hold(account, spread, *size, false);

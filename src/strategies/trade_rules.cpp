@@ -10,6 +10,20 @@ void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
     if (const MaybeReal level = value_of(rules.target)) account.set_take_profit(symbol, *level, all);
 }
 
+void stay_out(Wallet& account, const Symbol& symbol, Side side) {
+    const double held = account.position(symbol).units, awaited = account.awaited(symbol).units;
+    if (!(toward(side, awaited) > 0.0) || toward(side, held) > 0.0) return;
+    account.cancel_market(symbol);
+    if (!is_flat(held)) account.close(symbol);
+}
+
+void stay_in(Wallet& account, const Symbol& symbol, Position& position) {
+    position.is_left_over.reset();
+    if (!position.is_ending || account.awaited(symbol).units == account.position(symbol).units) return;
+    account.cancel_market(symbol);
+    position.is_ending.reset();
+}
+
 bool TradeRules::resize(Position& position, bool fires) const {
     if (!fires && !position.is_due) return false;
     position.is_due.reset();
@@ -39,8 +53,8 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
 
     for (const Side side : kSides) {
         if (!say(on(side).enter)) continue;
-        if (position.is_on(side)) {  // who wants in again just stays
-            position.is_left_over.reset();
+        if (position.is_on(side)) {
+            stay_in(account, symbol, position);
             continue;
         }
         set(side);
@@ -49,7 +63,7 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     }
     for (const Side side : kSides) {
         if (!position.is_on(side)) {
-            if (say(on(side).exit)) account.stay_out(symbol, side);
+            if (say(on(side).exit)) stay_out(account, symbol, side);
             continue;
         }
         if (say(on(side).exit) || position.is_to_close()) {

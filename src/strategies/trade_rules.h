@@ -27,6 +27,13 @@ struct SideRules {
 // Submits the levels of a side, each for all that is held.
 void protect(Wallet& account, const Symbol& symbol, const SideRules& rules);
 
+// A rule has spoken against a side. What was to open a position there is taken back as long as it waits, and what was to turn
+// one round only ends it.
+void stay_out(Wallet& account, const Symbol& symbol, Side side);
+
+// Who wants in again just stays. That takes back what would end his position.
+void stay_in(Wallet& account, const Symbol& symbol, Position& position);
+
 // The sides are bases, so that the rules of both can be listed as fields.
 template <Side side>
 struct RulesOf : SideRules {};

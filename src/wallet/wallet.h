@@ -114,6 +114,9 @@ public:
     // --- the account ---
     virtual double funds() const = 0;  // cash in the quote currency
     virtual Units position(const Symbol& symbol) const = 0;
+    // What that will be once a market order has filled that still waits, for a bar of the symbol or to reach its venue. Until
+    // then who has ordered it can take it back.
+    virtual Units awaited(const Symbol& symbol) const { return position(symbol); }
     virtual std::optional<double> price(const Symbol& symbol) const = 0;  // the last close that was fed
     virtual double equity() const = 0;  // cash and every position at its price
 
@@ -135,6 +138,7 @@ public:
     // Targets the position side x size; an order for the other side turns the position round.
     virtual Submission set(const Symbol& symbol, Side side, Size size) = 0;
     Submission close(const Symbol& symbol) { return set_position({symbol, 0.0}); }
+    virtual Refusable cancel_market(const Symbol& /*symbol*/) { return {}; }  // one that still waits
 
     // --- at once, at the last prices ---
     virtual std::vector<Fill> settle_position(const Symbol& symbol, double target) = 0;
@@ -168,8 +172,6 @@ public:
     virtual void end_run() {}
 
     virtual Outbox* outbox() { return nullptr; }  // of an account whose orders go elsewhere
-    // A strategy that waits for its entry there would have left again by now.
-    virtual void stay_out(const Symbol& /*symbol*/, Side /*of_entry*/) {}
 
     // The account without its settings, costs and reports. A refused state changes nothing.
     virtual Json snapshot_state() const { return {}; }

@@ -4,7 +4,7 @@ import pytest
 from helpers import raises
 from samples import CANDLES, FRAME, SCHEMA
 from torvex import Atom, BasketStrategy, Candle, MultiAssetStrategy, OverlayInfo, PairsStrategy, PaperWallet, Strategy
-from torvex import close, day, every, everything, identity, monthly, never, pick, quantile, sma, threshold, top_bottom, value
+from torvex import close, day, every, everything, identity, load_spec, monthly, never, pick, quantile, sma, threshold, top_bottom, value
 
 
 def bars(**prices):
@@ -51,6 +51,33 @@ def closed(bar, legs):
 )
 def test_pairs(strategy, expected):
     assert sorted(trades(strategy, APART)) == sorted(expected)
+
+
+# --- orders that wait ---
+
+UP, DOWN = (f"!crosses_{way} {{lhs: !close {{source: !pick {{symbol: COIN}}}}, rhs: 100}}" for way in ("above", "below"))
+RISES, FALLS = f"{{enter: {UP}, exit: {DOWN}}}", f"{{enter: {DOWN}, exit: {UP}}}"
+
+
+@pytest.mark.parametrize(
+    "document",
+    [
+        "{root: STOCK, long: RISES, short: FALLS}",
+        "{universe: !any_of [STOCK], long: RISES, short: FALLS}",
+        "{children: [{strategy: {root: STOCK, long: RISES, short: FALLS}}]}",
+        "{children: [{strategy: {root: STOCK, long: RISES, short: FALLS}}, {strategy: {root: STOCK, long: RISES, sizing: 0.5}}]}",
+    ],
+)
+def test_a_rule_takes_back_an_order_that_waits_for_its_symbol(document):
+    """The stock rests on the fifth and the sixth day, when the coin still trades."""
+
+    def traded(sides, coin):
+        rules = document.replace("RISES", RISES).replace("FALLS", FALLS if sides == 2 else "{enter: false}")
+        return [(bar, units > 0) for bar, symbol, units in trades(load_spec(rules), bars(COIN=coin, STOCK=[100] * 4 + [0] * 2 + [100] * 2))]
+
+    stays, leaves = [90, 110, 110, 90, 110, 110, 110, 110], [90, 90, 90, 110, 90, 90, 90, 90]
+    assert traded(2, stays) == traded(1, stays) == [(2, True)]
+    assert traded(2, leaves) == [(6, False)] and traded(1, leaves) == []
 
 
 # --- one rule for many ---

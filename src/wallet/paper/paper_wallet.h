@@ -21,6 +21,7 @@ public:
     // --- the account ---
     double funds() const override { return desk_.funds_for(desk_.account.next_id); }
     Units position(const Symbol& symbol) const override { return {symbol, desk_.own(symbol)}; }
+    Units awaited(const Symbol& symbol) const override;
     std::optional<double> price(const Symbol& symbol) const override;
     double equity() const override { return desk_.equity(); }
     std::vector<Units> positions() const override { return desk_.own_positions(); }
@@ -47,6 +48,7 @@ public:
     // --- submissions: paper/submissions.cpp ---
     Submission set_position(const Units& target) override;
     Submission set(const Symbol& symbol, Side side, Size size) override;
+    Refusable cancel_market(const Symbol& symbol) override;
     Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
     Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
     Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;

@@ -83,6 +83,18 @@ Submission PaperWallet::set(const Symbol& symbol, Side side, Size size) {
     return id;
 }
 
+Units PaperWallet::awaited(const Symbol& symbol) const {
+    const double held = desk_.own(symbol);
+    const Pending* order = desk_.account.pending.find(symbol);
+    if (!order || desk_.is_users(order->id())) return {symbol, held};
+    return {symbol, desk_.target_of(*order, held, desk_.account.price(symbol), equity())};
+}
+
+Refusable PaperWallet::cancel_market(const Symbol& symbol) {
+    desk_.account.pending.erase_if(symbol, [&](const Pending& order) { return !desk_.is_users(order.id()); });
+    return {};
+}
+
 Submission PaperWallet::set_stop(const Symbol& symbol, double trigger, Size size) {
     return protect(symbol, OrderKind::stop, trigger, size);
 }

@@ -75,6 +75,23 @@ TEST(Cancel, WithdrawsWhateverOrderHasTheId) {
     EXPECT_EQ(profit->number, 3);
 }
 
+TEST(Awaited, IsWhatAnOrderThatWaitsWillComeTo) {
+    PaperWallet wallet(1000);
+    hold(wallet, btc, 2, 100);
+    wallet.set_position({btc, 3});
+    wallet.begin_run({});
+    EXPECT_EQ(wallet.awaited(btc).units, 0) << "the user's order is none of the run";
+    wallet.cancel_market(btc);
+    wallet.update(eth, flat(10));
+    wallet.set(eth, Side::sell, Size::value_fraction(0.5));
+    EXPECT_NEAR(wallet.awaited(eth).units, -40, 1e-9);
+    wallet.cancel_market(eth);
+    EXPECT_EQ(wallet.awaited(eth).units, 0);
+    EXPECT_EQ(told(wallet.update(eth, flat(10))), "");
+    wallet.end_run();
+    EXPECT_EQ(wallet.awaited(btc).units, 3);
+}
+
 TEST(AdjustFunds, RefusesOnlyWhatTakesCashAway) {
     const struct {
         double funds, delta, left;
