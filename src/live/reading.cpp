@@ -131,7 +131,7 @@ Answer<VenueAccount> OrderFlow::fetch_account() {
 Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
     const std::int64_t since = state.seen.since.value_or(venue_->now() - kFirstLook);
     std::vector<VenueFill> unseen;
-    std::set<std::string> pages;  // a list can lead back to itself
+    std::set<std::string> pages, ids;  // a list can lead back to itself
     for (std::string page; pages.insert(page).second;) {
         Answer<FillPage> read = venue_->fetch_fills(since, page);
         // What can't be read can be so for once. What never can is left out.
@@ -139,13 +139,14 @@ Answer<std::vector<VenueFill>> OrderFlow::fetch_unseen_fills() {
             read = venue_->fetch_fills(since, page);
         if (!read) return std::unexpected(read.error());
         for (const LiveError& row : read->unreadable) log.add(row);
-        bool reaches_back = false;
+        bool reaches_back = false, goes_on = read->fills.empty();
         for (VenueFill& fill : read->fills) {
             reaches_back |= fill.time < since;
+            goes_on |= ids.insert(fill.fill_id).second;
             if (fill.time >= since && !state.seen.ids.contains(fill.fill_id)) unseen.push_back(std::move(fill));
         }
         page = read->next;
-        if (page.empty() || reaches_back) break;
+        if (page.empty() || reaches_back || !goes_on) break;
     }
     return unseen;
 }

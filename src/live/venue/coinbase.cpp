@@ -264,32 +264,34 @@ Answer<void> CoinbaseBackend::cancel(const LiveOrder& order) {
 Answer<std::vector<Answer<OrderState>>> CoinbaseBackend::look_up(std::span<const LiveOrder> orders) {
     std::vector<Answer<OrderState>> states;
     for (const LiveOrder& order : orders) {
-        std::string id = order.venue_id;
-        const bool is_new = id.empty();
-        if (is_new && now() < order.expiry) {
-            // The same order sent again is not a second one: the venue answers with the first.
-            const Answer<std::string> placed = place(order);
-            if (!placed && placed.error().sense != Sense::refused) return std::unexpected(placed.error());
-            if (placed) id = *placed;
-        }
-        if (id.empty()) {
-            const auto rows = list_orders({{"product_ids", order.symbol.str()}}, order.expiry - 60'000);
-            if (!rows) return std::unexpected(rows.error());
-            const auto row = std::ranges::find(*rows, order.client_id,
-                                               [](const Json& row) { return text_of(row["client_order_id"]); });
-            if (row == rows->end()) {
-                states.push_back(OrderState());
-                continue;
-            }
-            id = text_of((*row)["order_id"]);
-        }
-        Answer<OrderState> state = state_of(id);
+        Answer<OrderState> state = order.venue_id.empty() ? look_for(order) : state_of(order.venue_id);
         if (!state && state.error().sense != Sense::refused) return std::unexpected(state.error());
-        // The venue has just named it, though it can't be asked for it yet.
-        if (state && is_new && state->stage == Stage::absent) state = OrderState{Stage::working, id};
         states.push_back(std::move(state));
     }
     return states;
+}
+
+// The same order sent again is not a second one: the venue answers with the first, or says that it has it. Lists can lack it
+// for a while.
+Answer<OrderState> CoinbaseBackend::look_for(const LiveOrder& order) {
+    Answer<std::string> id;
+    bool is_there = false;
+    if (now() < order.expiry) {
+        id = place(order);
+        is_there = id || id.error().text.contains("DUPLICATE_CLIENT_ORDER_ID");
+        if (!id && id.error().sense != Sense::refused) return std::unexpected(id.error());
+    }
+    if (!id || id->empty()) {
+        const auto rows = list_orders({{"product_ids", order.symbol.str()}}, order.expiry - 60'000);
+        if (!rows) return std::unexpected(rows.error());
+        const auto row = std::ranges::find(*rows, order.client_id,
+                                           [](const Json& row) { return text_of(row["client_order_id"]); });
+        if (row == rows->end()) return OrderState{is_there ? Stage::working : Stage::absent};
+        id = text_of((*row)["order_id"]);
+    }
+    Answer<OrderState> state = state_of(*id);
+    if (state && state->stage == Stage::absent) state = OrderState{Stage::working, *id};
+    return state;
 }
 
 Answer<OrderState> CoinbaseBackend::state_of(const std::string& id) {

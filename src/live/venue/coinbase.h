@@ -47,6 +47,7 @@ private:
                                  std::int64_t expiry = 0) const;
     Answer<Json> get(const std::string& path, const Query& query);
     Answer<Json> post(const std::string& path, const Json& body, std::int64_t expiry = 0);
+    Answer<OrderState> look_for(const LiveOrder& order);
     Answer<OrderState> state_of(const std::string& id);
     Answer<std::vector<Json>> list(const std::string& path, std::string_view name, Query query);
     Answer<std::vector<Json>> list_orders(Query query, std::int64_t since);

@@ -1,6 +1,7 @@
 #include "live/venue/kraken.h"
 
 #include <algorithm>
+#include <set>
 
 #include "live/signatures.h"
 
@@ -358,6 +359,7 @@ Answer<std::vector<LiveOrder>> KrakenBackend::find_orders(std::string_view mark,
     const auto open = rows("/0/private/OpenOrders", {}, "open");
     if (!open) return std::unexpected(open.error());
     if (const auto taken = take(*open); !taken) return std::unexpected(taken.error());
+    std::set<std::string> ids;
     for (std::size_t offset = 0;;) {
         const auto closed =
             rows("/0/private/ClosedOrders",
@@ -365,6 +367,9 @@ Answer<std::vector<LiveOrder>> KrakenBackend::find_orders(std::string_view mark,
         if (!closed) return std::unexpected(closed.error());
         if (const auto taken = take(*closed); !taken) return std::unexpected(taken.error());
         if (closed->size() < kRowsOfPage) return found;
+        const std::size_t known = ids.size();
+        for (const auto& [id, row] : *closed) ids.insert(id);
+        if (ids.size() == known) return decode_error("ClosedOrders leads back to itself", Sense::unclear);
         offset += closed->size();
     }
 }

@@ -166,6 +166,8 @@ Answer<std::vector<Json>> OkxBackend::list(const std::string& path, Query query,
         }
         const std::string next = next_page(*rows, id);
         if (next.empty() || oldest < since) return found;
+        if (query.back().second == next)
+            return decode_error(fill("{} leads back to itself", path), Sense::unclear);
         query.resize(own);
         query.push_back({"after", next});
     }

@@ -1,4 +1,4 @@
-// A client id that is used again gives the old order, and lists go on by a cursor. Nearly half of all good tokens are
+// A client id that is used again gives the old order, or the answer that there is one, and lists go on by a cursor. Nearly half of all good tokens are
 // refused.
 #include "base/numbers.h"
 #include "live/signatures.h"
@@ -50,7 +50,10 @@ http::Response place(Exchange& exchange, const Json& body) {
             Json::Object{{"success", true}, {"success_response", Json::Object{{"order_id", order.id}}}});
     };
     const std::string name = text(body["client_order_id"]);
-    if (const Exchange::Order* same = exchange.find(&Exchange::Order::client_id, name)) return placed(*same);
+    if (const Exchange::Order* same = exchange.find(&Exchange::Order::client_id, name)) {
+        if (exchange.tokens % 2) return placed(*same);
+        return {.status = 400, .body = R"({"error": "DUPLICATE_CLIENT_ORDER_ID"})"};
+    }
     const auto& [kind, terms] = *body["order_configuration"].object()->begin();
     const auto stop = parse_num(terms["stop_price"]), limit = parse_num(terms["limit_price"]),
                bracket = parse_num(terms["stop_trigger_price"]);

@@ -65,24 +65,32 @@ TEST(CoinbaseAccounts, TakeAKeyForWrongAfterTenRefusals) {
     EXPECT_LT(doubtful.market.exchange.now, before + 1'000) << "nobody waits for that who is to end";
 }
 
-TEST(CoinbaseAccounts, ReadNoListForEver) {
-    for (const char* path : {"/accounts", "/historical/batch", "/historical/fills"}) {
-        Venue endless = kCoinbase;
-        endless.server = [&](Exchange& exchange, const http::Request& request) {
-            http::Response response = kCoinbase.server(exchange, request);
-            if (!request.address.ends_with(path) || !response.is_success()) return response;
-            Json::Object page = *parse_json(response.body)->object();
-            page["has_next"] = true;
-            page["cursor"] = request.query.back().second == "one" ? "other" : "one";
-            return http::Response{.status = 200, .body = Json(page).write()};
-        };
-        Marketplace market(endless);
-        const std::unique_ptr<VenueBackend> venue = endless.connect(market.network.outside());
-        (void)look_at(*venue, market.symbol(0));
-        LiveWallet wallet = market.open();
-        (void)wallet.refresh_account();
-        EXPECT_LT(market.network.requests, 60) << path;
+// The answer to an order was lost, and a busy venue does not list it yet. But it says that it has it.
+TEST(CoinbaseAccounts, BuyOnceWhatTheVenueOnlySaysToHave) {
+    Venue busy = kCoinbase;
+    std::int64_t listed_from = 0;
+    busy.server = [&](Exchange& exchange, const http::Request& request) {
+        if (request.address.ends_with("/historical/batch") && exchange.now < listed_from)
+            return http::Response{.status = 200, .body = R"({"orders": [], "has_next": false})"};
+        exchange.tokens = 5;  // with which it names no order a second time
+        const bool is_first = request.address.ends_with("/orders") && exchange.orders.empty();
+        const http::Response response = kCoinbase.server(exchange, request);
+        return is_first ? http::Response{.status = 502} : response;
+    };
+    Marketplace market(busy);
+    market.exchange.parts = 0;
+    const Symbol coin = market.symbol(0);
+    LiveWallet wallet = market.open();
+    wallet.begin_run({});
+    wallet.advance(market.bars());
+    listed_from = market.exchange.now + 60'000;
+    EXPECT_TRUE(wallet.set_position({coin, 2}));
+    for (int look = 0; look < 3; ++look) {
+        market.network.pass(60'000);
+        wallet.advance(market.bars());
     }
+    EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
+    EXPECT_NEAR(market.exchange.positions[coin], 2, 1e-9);
 }
 
 TEST(KrakenAccounts, NameTheConsentThatAnOrderLacks) {
@@ -138,6 +146,23 @@ TEST(OkxAccounts, AreRefusedInAModeThatHasNoSwaps) {
 }
 
 class EachVenue : public testing::TestWithParam<Venue> {};
+
+// They lead back to their first page.
+TEST_P(EachVenue, IsAskedForNoListForEver) {
+    Venue endless = GetParam();
+    endless.server = [&](Exchange& exchange, http::Request request) {
+        std::erase_if(request.query,
+                      [](const auto& entry) { return entry.first == "after" || entry.first == "cursor"; });
+        if (const std::size_t offset = request.body.find("&ofs="); offset != std::string::npos)
+            request.body.replace(offset, 5, "&was=");
+        return GetParam().server(exchange, request);
+    };
+    Marketplace market(endless);
+    for (int i = 0; i < 120; ++i) market.exchange.trade_as_user(market.symbol(0), 0.01);
+    (void)market.open().look_at(market.symbol(0));
+    (void)market.open().refresh_account();
+    EXPECT_LT(market.network.requests, 100);
+}
 
 // Its user may have taken all away, or not.
 TEST_P(EachVenue, TakesNothingAwayByADayOfEmptyAnswers) {
