@@ -99,6 +99,23 @@ def run_against_the_engine(columns, engine):
     compare("a crossing of two averages", 1.5, ROWS, lambda: run(columns), lambda: engine.trade(*arguments))
 
 
+def short_frames_against_pandas():
+    """Of some years of days, where to find the columns and the dates takes most of the time."""
+    frame = pandas.DataFrame(random_walk(2500), pandas.date_range("2016-01-01", periods=2500))
+    average = torvex.sma(CLOSE, 20)
+
+    def feed():
+        average.reset()
+        average.feed(frame)
+
+    def average_by_pandas(days=20):
+        columns = {name: frame[name].to_numpy() for name in frame}
+        return pandas.Series(columns["close"], frame.index).rolling(days).mean()
+
+    compare("a feed", 1, len(frame), feed, average_by_pandas)
+    compare("a run", 1.1, len(frame), lambda: run(frame), lambda: average_by_pandas(50) > average_by_pandas(200))
+
+
 def basket_against_its_python():
     """As a document and as built in Python: over many bars, and over one, which is all about making the rules."""
     symbols, walk = [f"S{number}" for number in range(500)], random_walk(700)
@@ -162,6 +179,8 @@ if __name__ == "__main__":
     sharpe_against_numpy()
     print("how many times as long a run of a strategy takes as the engine alone")
     run_against_the_engine(columns, engine)
+    print("how many times as long a short frame takes as pandas takes for its averages")
+    short_frames_against_pandas()
     print("how many times as long a basket of 500 symbols takes as a document as in Python")
     basket_against_its_python()
     print("how many times as much memory a call takes as its output")

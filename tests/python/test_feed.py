@@ -262,6 +262,11 @@ def test_without_numpy(monkeypatch, polars):
         identity().feed(series)
 
 
+def test_what_else_pandas_calls_a_series():
+    for numbers in (FRAME["close"].array, pandas.Index(FRAME["close"])):
+        assert list(identity().feed(numbers)) == FRAME["close"].to_list()
+
+
 def test_no_rows():
     for frame in (FRAME[:0], {"close": []}):
         assert len(sma(close(), 3).feed(frame)) == len((close() > 1).feed(frame)) == 0
@@ -308,6 +313,50 @@ def test_columns_of_polars():
         close().feed(shuffled)
     with raises(ValueError, "must have a 'close' column"):
         close().feed(shuffled.lazy())
+
+
+TWICE = FRAME.index.union(FRAME.index + pandas.Timedelta("1h"))
+ROLLED = FRAME.assign(symbol=["ESH4"] * 150 + ["ESM4"] * 150)
+SESSIONS = pandas.MultiIndex.from_product([FRAME.index[::2], ["day", "night"]], names=["date", "session"])
+
+
+@pytest.mark.parametrize(
+    "frame",
+    [
+        FRAME.assign(symbol="GOLD").reindex(TWICE),
+        FRAME.assign(symbol="GOLD").reset_index(drop=True).reindex(range(400)),
+        ROLLED,
+        ROLLED.rename_axis("date").reset_index(),
+        FRAME.set_axis(SESSIONS),
+        ROLLED.set_axis(SESSIONS),
+    ],
+    ids=["nameless rows", "nameless rows without dates", "contracts", "contracts by a column", "sessions", "contracts in sessions"],
+)
+def test_one_series_under_several_names(frame):
+    assert close().feed(frame).equals(frame["close"].rename(None))
+
+
+LONG = pandas.concat([FRAME.assign(symbol="GOLD"), FRAME.assign(symbol="TIN")])
+
+
+@pytest.mark.parametrize(
+    "frame",
+    [
+        LONG,
+        LONG.sort_index(kind="stable"),
+        LONG.rename_axis("date").reset_index(),
+        LONG.reset_index(drop=True),
+        LONG.assign(symbol=LONG.symbol.where(numpy.arange(600) > 0)),
+        LONG.assign(symbol=LONG.symbol.where(LONG.symbol == "GOLD")),  # as "NA" is read from a file
+        LONG.assign(symbol=LONG.symbol.astype("category")),
+    ],
+    ids=["stacked", "by date", "by a column", "without dates", "the first nameless", "one nameless", "categories"],
+)
+def test_several_symbols_are_no_series(frame):
+    with pytest.raises(ValueError, match="the rows are of several symbols") as caught:
+        close().feed(frame)
+    assert '`frame[frame["symbol"] == "GOLD"]`' in caught.value.__notes__[0]
+    assert '`frame.drop(columns="symbol")` takes all as one series' in caught.value.__notes__[0]
 
 
 @pytest.mark.filterwarnings("ignore:the frame has no column")
@@ -377,9 +426,16 @@ def test_an_interruption_is_no_answer_to_a_probe():
     def interrupt():
         raise KeyboardInterrupt
 
+    class Rows:
+        """Libraries answer in Python whether they have a column or a method."""
+
+        def __getattr__(self, name):
+            interrupt()
+
     for handle in (close(), close() > 1, torvex.aroon()):
-        with pytest.raises(KeyboardInterrupt):
-            handle.feed({"close": Column(interrupt)})
+        for rows in ({"close": Column(interrupt)}, {"close": Rows()}, Rows()):
+            with pytest.raises(KeyboardInterrupt):
+                handle.feed(rows)
 
 
 def test_a_handle_is_taken_by_its_feed():

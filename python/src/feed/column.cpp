@@ -10,66 +10,58 @@
 namespace torvex::python {
 namespace {
 
+// Whether its library says that its elements are numbers. Asked to convert texts, numpy would read them.
+bool is_numeric(PyObject* array) {
+    const Ref kind = attribute(attribute(array, "dtype").get(), "kind");
+    return std::string_view("biuf").contains(text_of(kind.get()));
+}
+
 // The buffer of an object, if it holds a plain run of float64. An empty run is as good read number by number.
 std::optional<Buffer> plain_buffer(PyObject* object) {
     Buffer buffer(object, PyBUF_FULL_RO);
     return buffer.elements<const double>(1, 'd').empty() ? std::nullopt : std::optional(std::move(buffer));
 }
 
-// Whether numpy says that its elements are numbers. Asked to convert texts, it would read them.
-bool is_numeric(PyObject* array) {
-    const Ref kind = attribute(attribute(array, "dtype").get(), "kind");
-    return std::string_view("biuf").contains(text_of(kind.get()));
-}
-
 // The same for any array of numbers: numpy converts at once what is of another type, or lies apart.
-std::optional<Buffer> float_buffer(PyObject* object) {
+std::optional<Buffer> float_buffer(PyObject* array) {
+    if (!PyObject_CheckBuffer(array)) return std::nullopt;
     return tried([&]() -> std::optional<Buffer> {
-        if (auto buffer = plain_buffer(object)) return buffer;
-        if (!is_numeric(object)) return std::nullopt;
-        const Ref convert = attribute(object, "astype");
+        if (auto buffer = plain_buffer(array)) return buffer;
+        if (!is_numeric(array)) return std::nullopt;
+        const Ref convert = attribute(array, "astype");
         return plain_buffer(call(convert.get(), to_python("float64"), to_python("C")).get());
     });
 }
 
 // The same for what a method without arguments returns, such as to_numpy. Polars panics in it where numpy isn't installed.
 std::optional<Buffer> float_buffer_of(PyObject* object, const char* method) {
-    if (!import_if_there("numpy")) return std::nullopt;
-    const Ref converted = tried([&] { return call(attribute(object, method).get()); });
+    if (!offers(object, method) || !import_if_there("numpy")) return std::nullopt;
+    const Ref converted = probed(PyObject_CallMethod(object, method, nullptr));
     return converted ? float_buffer(converted.get()) : std::nullopt;
 }
 
-// The same for a series of pandas in a type that knows missing numbers. Its to_numpy gives Python objects, but
-// it can turn itself into float64, where they are NaN.
-std::optional<Buffer> float_buffer_of_nullable(PyObject* series) {
-    return tried([&]() -> std::optional<Buffer> {
-        attribute(attribute(series, "dtype").get(), "na_value");  // numpy's types have none
-        if (!is_numeric(series)) return std::nullopt;
-        const Ref plain = call(attribute(series, "astype").get(), to_python("float64"));
-        return float_buffer_of(plain.get(), "to_numpy");
-    });
-}
-
-// A column in which what is missing is NaN. A masked array lends the numbers that its mask hides as well, and a series of
-// polars gives decimals and what is beside a null as Python objects, which are slow to read.
+// A column in which what is missing is NaN. A masked array lends the numbers that its mask hides as well. A series of polars
+// gives decimals and what is beside a null as Python objects, which are slow to read, and so does one of pandas in a type
+// that knows missing numbers.
 Ref without_missing(PyObject* column) {
-    const Ref real = Ref::to(reinterpret_cast<PyObject*>(&PyFloat_Type));
-    const Ref nan = to_python(std::numeric_limits<double>::quiet_NaN());
-    try {
-        if (PyObject_HasAttrString(column, "filled") && is_numeric(column)) {
-            const Ref reals = call(attribute(column, "astype").get(), real);
-            return call(attribute(reals.get(), "filled").get(), nan);
-        }
-        if (PyObject_HasAttrString(column, "fill_null")) {
-            const Ref is_number = call(attribute(attribute(column, "dtype").get(), "is_numeric").get());
-            if (is_number.get() != Py_True) return Ref::to(column);
-            const Ref reals = call(attribute(column, "cast").get(), real);
-            return call(attribute(reals.get(), "fill_null").get(), nan);
-        }
-    } catch (const PythonError&) {
-        discard_exception();
+    const auto as_reals = [&](const char* method) {
+        return call(attribute(column, method).get(), Ref::to(reinterpret_cast<PyObject*>(&PyFloat_Type)));
+    };
+    const auto filled = [&](const Ref& reals, const char* method) {
+        return call(attribute(reals.get(), method).get(), to_python(std::numeric_limits<double>::quiet_NaN()));
+    };
+    if (PyObject_CheckBuffer(column)) {
+        const bool is_masked = offers(column, "filled") && is_numeric(column);
+        return is_masked ? filled(as_reals("astype"), "filled") : Ref::to(column);
     }
-    return Ref::to(column);
+    const Ref type = probed(PyObject_GetAttrString(column, "dtype"));
+    if (!type) return Ref::to(column);
+    if (offers(column, "fill_null")) {
+        const bool is_number = call(attribute(type.get(), "is_numeric").get()).get() == Py_True;
+        return is_number ? filled(as_reals("cast"), "fill_null") : Ref::to(column);
+    }
+    const bool knows_missing = offers(type.get(), "na_value") && is_numeric(column);
+    return knows_missing ? as_reals("astype") : Ref::to(column);
 }
 
 [[noreturn]] void raise_not_numbers(std::string_view name) {
@@ -92,10 +84,9 @@ std::vector<double> read_numbers(PyObject* values, std::string_view name) {
 }  // namespace
 
 Column Column::of(PyObject* column, std::string_view name) {
-    const Ref whole = without_missing(column);
-    PyObject* const values = whole.get();
+    const Ref filled = tried([&] { return without_missing(column); });
+    PyObject* const values = filled ? filled.get() : column;
     std::optional<Buffer> buffer = float_buffer(values);
-    if (!buffer) buffer = float_buffer_of_nullable(values);
     if (!buffer) buffer = float_buffer_of(values, "to_numpy");
     if (!buffer) buffer = float_buffer_of(values, "__array__");
     if (!buffer) return Column(read_numbers(values, name));

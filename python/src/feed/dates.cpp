@@ -18,12 +18,13 @@ std::string time_since_1970(std::int64_t number) {
     return Timestamp{number}.as_text();
 }
 
-// The date at a place as its text, which sorts as dates do; empty for anything else, such as the number of a row.
-std::string date_at(const Ref& dates, Py_ssize_t place) {
-    const Ref date = Ref::owned(PySequence_GetItem(dates.get(), place));
+// A date as its text, which sorts as dates do; empty for anything else, such as the number of a row.
+std::string date_text(const Ref& date) {
     constexpr std::int64_t least = 100'000'000;  // 1973, in seconds
-    if (const auto number = converted<std::int64_t>(date.get()))
-        return *number < least ? "" : time_since_1970(*number);
+    if (PyIndex_Check(date.get())) {
+        const std::int64_t number = converted<std::int64_t>(date.get()).value_or(0);
+        return number < least ? "" : time_since_1970(number);
+    }
     std::string text(text_of(Ref::owned(PyObject_Str(date.get())).get()));
     const auto is_like = [](char letter, char pattern) {
         return pattern == '0' ? '0' <= letter && letter <= '9' : letter == pattern;
@@ -37,26 +38,35 @@ bool says(PyObject* dates, const char* property) {
 }
 Ref result_of(PyObject* dates, const char* method) { return call(attribute(dates, method).get()); }
 
-// Whether no date is before the one above it, as an index or a series of pandas knows or finds out, or one of polars. Rows
-// without a date are between dates that are in order, too.
+// The dates of rows: an index or a series of pandas, a series of polars, an array or a list.
+struct Dates {
+    Ref column;
+    Ref by_place;  // the same for who asks by the numbers of rows
+    bool is_index = false;
+    bool are_texts = false;
+    std::string first{};
+
+    Ref at(Py_ssize_t place) const { return Ref::owned(PySequence_GetItem(by_place.get(), place)); }
+};
+
+// Whether no date is before the one above it, as pandas knows or finds out, and polars. Rows without a date are between
+// dates that are in order, too.
 bool are_in_order(PyObject* dates) {
-    if (PyObject_HasAttrString(dates, "is_sorted")) {
+    if (offers(dates, "is_sorted")) {
         return result_of(result_of(dates, "drop_nulls").get(), "is_sorted").get() == Py_True;
     }
     constexpr const char* rises = "is_monotonic_increasing";
-    return !PyObject_HasAttrString(dates, rises) || says(dates, rises) ||
-           says(result_of(dates, "dropna").get(), rises);
+    return !offers(dates, rises) || says(dates, rises) || says(result_of(dates, "dropna").get(), rises);
 }
-
-bool are_texts(const Ref& by_place) { return is_text(Ref::owned(PySequence_GetItem(by_place.get(), 0)).get()); }
 
 // The same of texts, which are slow to compare: the days of a thousand tell as well whether the rows lie in any order. Within
 // a day clocks may go back.
-bool are_texts_in_order(const Ref& by_place) {
-    const Py_ssize_t rows = checked(PyObject_Size(by_place.get())), looks = std::min<Py_ssize_t>(rows, 1000);
+bool are_texts_in_order(const Dates& dates) {
+    const Py_ssize_t rows = checked(PyObject_Size(dates.by_place.get()));
+    const Py_ssize_t looks = std::min<Py_ssize_t>(rows, 1000);
     std::string last;
     for (Py_ssize_t look = 0; look < looks; ++look) {
-        std::string day = date_at(by_place, look * rows / looks).substr(0, 10);
+        std::string day = date_text(dates.at(look * rows / looks)).substr(0, 10);
         if (day.empty()) continue;
         if (day < last) return false;
         last = std::move(day);
@@ -81,49 +91,64 @@ bool do_clocks_go_back(PyObject* dates) {
     });
 }
 
+// Nothing where the first is no date.
+std::optional<Dates> checked_dates(Dates dates) {
+    const Ref first = dates.at(0);
+    dates.first = date_text(first);
+    dates.are_texts = is_text(first.get());
+    return dates.first.empty() ? std::nullopt : std::optional(std::move(dates));
+}
+
+std::optional<Dates> dates_in_index(PyObject* rows) {
+    const Ref index = probed(PyObject_GetAttrString(rows, "index"));
+    if (!index || !PySequence_Check(index.get())) return std::nullopt;  // a list has a method of that name
+    return checked_dates({index, index, true});
+}
+std::optional<Dates> dates_in_column(const Table& rows, const char* name) {
+    const Ref column = rows.column(name);
+    if (!column) return std::nullopt;
+    // A series of pandas is asked by the labels of its rows, and its array by their places.
+    const bool is_labelled = offers(column.get(), "array");
+    return checked_dates({column, is_labelled ? attribute(column.get(), "array") : column});
+}
+std::optional<Dates> find_dates(const Table& rows) {
+    if (auto dates = tried([&] { return dates_in_index(rows.rows()); })) return dates;
+    for (const char* name :
+         {"date", "Date", "time", "Time", "datetime", "Datetime", "timestamp", "Timestamp", "open_time"}) {
+        if (auto dates = tried([&] { return dates_in_column(rows, name); })) return dates;
+    }
+    return std::nullopt;
+}
+
 // The ends alone tell of rows that begin with the newest, in a list or an array, too.
-RowDates dates_in(const Ref& by_place, PyObject* dates) {
-    RowDates found{date_at(by_place, 0), date_at(by_place, -1)};
-    if (found.first.empty()) return found;
-    const bool have_turned = !found.last.empty() && found.last < found.first;
+Doubts doubts_about_order(const Dates& dates, const std::string& last) {
+    PyObject* const column = dates.column.get();
+    const bool have_turned = !last.empty() && last < dates.first;
     const bool rise =
-        are_texts(by_place) ? are_texts_in_order(by_place) : are_in_order(dates) || do_clocks_go_back(dates);
+        dates.are_texts ? are_texts_in_order(dates) : are_in_order(column) || do_clocks_go_back(column);
     if (have_turned || !rise) {
-        found.doubts = {
+        return {
             "the dates of the rows go back in time. Rows are taken as they come, so the oldest has to be first"};
     }
-    return found;
-}
-
-RowDates dates_of_index(PyObject* rows) {
-    const Ref index = attribute(rows, "index");
-    RowDates dates = dates_in(index, index.get());
-    if (dates.first.empty() || !dates.doubts.empty() || are_texts(index)) return dates;
-    if (!says(index.get(), "is_unique") && !do_clocks_go_back(index.get())) {
-        dates.doubts = {"the index has a date twice: each of its rows counts"};
-    }
-    return dates;
-}
-
-RowDates dates_of_column(PyObject* rows, const char* name) {
-    const Ref key = to_python(name);
-    if (!checked(PySequence_Contains(rows, key.get()))) return {};
-    const Ref column = Ref::owned(PyObject_GetItem(rows, key.get()));
-    // A series of pandas is asked by the labels of its rows, and its array by their places.
-    const bool is_labelled = PyObject_HasAttrString(column.get(), "array");
-    return dates_in(is_labelled ? attribute(column.get(), "array") : column, column.get());
+    if (!dates.is_index || dates.are_texts || says(column, "is_unique") || do_clocks_go_back(column)) return {};
+    return {"the index has a date twice: each of its rows counts"};
 }
 
 }  // namespace
 
-RowDates dates_of(PyObject* rows) {
-    RowDates dates = tried([&] { return dates_of_index(rows); });
-    if (!is_table(rows)) return dates;
-    for (const char* name :
-         {"date", "Date", "time", "Time", "datetime", "Datetime", "timestamp", "Timestamp", "open_time"}) {
-        if (dates.first.empty()) dates = tried([&] { return dates_of_column(rows, name); });
-    }
-    return dates;
+RowDates dates_of(const Table& rows) {
+    return tried([&]() -> RowDates {
+        const std::optional<Dates> dates = find_dates(rows);
+        if (!dates) return {};
+        const std::string last = date_text(dates->at(-1));
+        return {dates->first, last, doubts_about_order(*dates, last)};
+    });
+}
+
+Ref times_of(const Table& rows) {
+    if (const std::optional<Dates> dates = find_dates(rows)) return dates->column;
+    const Ref index = probed(PyObject_GetAttrString(rows.rows(), "index"));
+    return index && offers(index.get(), "levels") ? index : Ref();
 }
 
 std::optional<Timestamp> time_of(std::string date) {

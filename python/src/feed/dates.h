@@ -2,7 +2,7 @@
 #pragma once
 
 #include "evaluation/bar_doubts.h"
-#include "python/src/toolkit/python.h"
+#include "python/src/feed/tables.h"
 
 namespace torvex::python {
 
@@ -11,7 +11,10 @@ struct RowDates {
     std::string first{}, last{};
     Doubts doubts{};
 };
-RowDates dates_of(PyObject* rows);
+RowDates dates_of(const Table& rows);
+
+// All of them, as the rows have them, or an index of several levels, such as dates and sessions. Null where there is neither.
+Ref times_of(const Table& rows);
 
 // The time that such a text tells, where it does.
 std::optional<Timestamp> time_of(std::string date);

@@ -4,7 +4,6 @@
 
 #include "python/src/classes/market.h"
 #include "python/src/feed/one_series.h"
-#include "python/src/feed/tables.h"
 #include "wallet/opening.h"
 
 namespace torvex::python {
@@ -18,12 +17,12 @@ std::vector<std::string> advice_on(PyObject* data) {
     return {"the wallet comes before the bars: `run(wallet, bars)`"};
 }
 
-PyObject* checked_frame(PyObject* data) {
-    if (PyObject_HasAttrString(data, "collect")) {
+Table checked_frame(PyObject* data) {
+    if (offers(data, "collect")) {
         raise_with_notes(PyExc_ValueError, kNoClose,
                          {"a LazyFrame has no rows yet: `frame.collect()` computes them"});
     }
-    if (is_table(data)) return expect_one_series(data), data;
+    if (const Table frame(data); frame) return expect_one_series(frame), frame;
     raise_with_notes(
         PyExc_TypeError,
         "this indicator consumes candles: pass a DataFrame or dict with OHLCV columns. To compute over a bare "
@@ -35,7 +34,7 @@ PyObject* checked_frame(PyObject* data) {
 bool have_levels(PyObject* frame) {
     return tried([&] {
         const Ref levels = attribute(attribute(frame, "columns").get(), "nlevels");
-        return converted<std::int64_t>(levels.get()).value_or(1) > 1;
+        return From<std::int64_t>::convert(levels.get()) > 1;
     });
 }
 
@@ -51,34 +50,27 @@ std::vector<std::string> advice_on_none(PyObject* frame) {
 }
 
 // A column under its name as it stands, capitalised or in capitals.
-std::optional<Column> find_column(PyObject* data, const std::string& name) {
+std::optional<Column> find_column(const Table& frame, const std::string& name) {
     const auto upper = [](char letter) { return static_cast<char>(letter - 'a' + 'A'); };
     std::string capitalised = name, capitals = name;
     capitalised[0] = upper(name[0]);
     std::ranges::transform(name, capitals.begin(), upper);
     for (const std::string& key : {name, capitalised, capitals}) {
-        PyObject* item = PyObject_GetItem(data, to_python(key).get());
-        if (!item) {
-            discard_exception();
-            continue;
-        }
-        const Ref column = Ref::owned(item);
-        const std::string advice = has_columns(item) ? advice_on_several(data) : "";
+        const Ref column = frame.column(key);
+        if (!column) continue;
         try {
-            return Column::of(item, name);
+            return Column::of(column.get(), name);
         } catch (const PythonError&) {
-            if (!advice.empty()) add_note(advice);
+            add_advice([&] { return Table(column.get()) ? advice_on_several(frame.rows()) : ""; });
             throw;
         }
     }
     return std::nullopt;
 }
 
-Column close_of(PyObject* data) {
-    auto close = find_column(data, "close");
-    if (!close) {
-        raise_with_notes(PyExc_ValueError, kNoClose, advice_on_none(data));
-    }
+Column close_of(const Table& frame) {
+    auto close = find_column(frame, "close");
+    if (!close) raise_with_notes(PyExc_ValueError, kNoClose, advice_on_none(frame.rows()));
     return std::move(*close);
 }
 
@@ -89,11 +81,12 @@ constexpr const char* kOneDictABar =
     "\"volume\"]].to_numpy().tolist()]`";
 
 bool is_frame_or_row(PyObject* item) {
-    return PyDict_Check(item) ? PyDict_GetItemString(item, "close") != nullptr : has_columns(item);
+    const Table table(item);
+    return table && (!PyDict_Check(item) || table.column("close"));
 }
 
-PyObject* checked_series(PyObject* data) {
-    if (!is_table(data)) return expect_one_series(data), data;
+Table checked_series(PyObject* data) {
+    if (const Table series(data); !series) return expect_one_series(series), series;
     raise(
         PyExc_TypeError,
         "an identity-rooted indicator consumes a 1-D numeric series (list, NumPy array, or pandas/polars Series), "
@@ -120,12 +113,14 @@ std::optional<Gap> CandleColumns::find_gap() {
 }
 
 CandleColumns::CandleColumns(PyObject* data, bool is_for_run)
-    : dates_(dates_of(checked_frame(data))),
-      close_(close_of(data)),
-      open_(find_column(data, "open")),
-      high_(find_column(data, "high")),
-      low_(find_column(data, "low")),
-      volume_(find_column(data, "volume")) {
+    : CandleColumns(checked_frame(data), is_for_run) {}
+CandleColumns::CandleColumns(const Table& frame, bool is_for_run)
+    : dates_(dates_of(frame)),
+      close_(close_of(frame)),
+      open_(find_column(frame, "open")),
+      high_(find_column(frame, "high")),
+      low_(find_column(frame, "low")),
+      volume_(find_column(frame, "volume")) {
     const std::pair<const char*, const std::optional<Column>*> others[] = {
         {"open", &open_}, {"high", &high_}, {"low", &low_}, {"volume", &volume_}};
     for (const auto& [name, column] : others) {
@@ -199,7 +194,6 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
                          "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values",
                          advice_on(data));
     }
-    const bool gives_names = has_columns(data) || PyDict_Check(data);
     std::vector<Snapshot> snapshots;
     while (const Ref item = next_item(iterator)) {
         // The interpreter sees no signal while it iterates over a list.
@@ -207,10 +201,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
         try {
             snapshots.push_back(extract_snapshot(item.get()));
         } catch (const PythonError&) {
-            Ref raised = take_exception();
-            const bool is_of_frames = gives_names || is_frame_or_row(item.get());
-            restore_exception(std::move(raised));
-            if (is_of_frames) add_note(kOneDictABar);
+            add_advice([&] { return Table(data) || is_frame_or_row(item.get()) ? kOneDictABar : ""; });
             throw;
         }
     }

@@ -40,6 +40,8 @@ public:
     Bars slice(std::size_t at, std::size_t count);
 
 private:
+    CandleColumns(const Table& frame, bool is_for_run);
+
     std::optional<std::size_t> find_row(auto is_odd);
     void warn_of_columns(bool is_for_run) const;
     // Of a very long frame only the beginning: to look through the rest would take as long as to feed it.

@@ -13,9 +13,7 @@ Ref call_with(const Ref& function, const Ref& argument, const char* keyword, con
 
 }  // namespace
 
-Ref import_if_there(const char* module) {
-    return tried([&] { return import(module); });
-}
+Ref import_if_there(const char* module) { return probed(PyImport_ImportModule(module)); }
 
 NumpyArray::NumpyArray(const Ref& numpy, const Ref& shape, const char* dtype)
     : array_(call_with(attribute(numpy.get(), "empty"), shape, "dtype", attribute(numpy.get(), dtype))),
@@ -24,16 +22,13 @@ NumpyArray::NumpyArray(const Ref& numpy, const Ref& shape, const char* dtype)
 void NumpyArray::raise_not_writable() { raise(PyExc_TypeError, "numpy array is not writable"); }
 
 OutputKind::OutputKind(PyObject* input) {
-    std::string module;
-    try {
-        module = text_of(attribute(reinterpret_cast<PyObject*>(Py_TYPE(input)), "__module__").get());
-    } catch (const PythonError&) {
-        discard_exception();
-    }
+    const std::string module = tried([&] {
+        return std::string(text_of(attribute(reinterpret_cast<PyObject*>(Py_TYPE(input)), "__module__").get()));
+    });
     const std::string package = module.substr(0, module.find('.'));
     if (package != "pandas" && package != "polars") return;
     library_ = package;
-    if (package == "pandas") index_ = attribute(input, "index");
+    if (package == "pandas") index_ = probed(PyObject_GetAttrString(input, "index"));
 }
 
 Ref OutputKind::wrapped(const char* type, const Ref& values) const {

@@ -37,7 +37,7 @@ private:
     Ref wrapped(const char* type, const Ref& values) const;
 
     std::string library_;  // empty for plain Python and numpy
-    Ref index_;            // of pandas input
+    Ref index_;            // of pandas input, where it has one
 };
 
 // A module if it can be imported, else null.

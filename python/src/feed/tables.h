@@ -3,7 +3,7 @@
 
 #include <type_traits>
 
-#include "python/src/toolkit/errors.h"
+#include "python/src/toolkit/convert.h"
 
 namespace torvex::python {
 
@@ -18,9 +18,26 @@ std::invoke_result_t<Look> tried(Look look) {
     }
 }
 
-inline bool has_columns(PyObject* data) {
-    return tried([&] { return static_cast<bool>(Ref::owned(PyObject_GetAttrString(data, "columns"))); });
-}
-inline bool is_table(PyObject* data) { return PyDict_Check(data) || has_columns(data); }
+// The columns of a frame or of a dict. Other rows, such as a series or a list, are no table.
+class Table {
+public:
+    explicit Table(PyObject* rows)
+        : rows_(rows),
+          names_(PyDict_Check(rows) ? Ref::to(rows) : probed(PyObject_GetAttrString(rows, "columns"))) {}
+
+    explicit operator bool() const { return static_cast<bool>(names_); }
+    PyObject* rows() const { return rows_; }
+
+    // Null where no column has this name.
+    Ref column(std::string_view name) const {
+        const Ref key = to_python(name);
+        if (!names_ || !checked(PySequence_Contains(names_.get(), key.get()))) return {};
+        return Ref::owned(PyObject_GetItem(rows_, key.get()));
+    }
+
+private:
+    PyObject* rows_;  // lent by the caller
+    Ref names_;
+};
 
 }  // namespace torvex::python

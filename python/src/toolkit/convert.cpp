@@ -29,7 +29,7 @@ bool is_text(PyObject* object) { return PyUnicode_Check(object); }
 
 std::string_view text_of(PyObject* object) {
     if (!is_text(object)) {
-        const bool is_strategy = PyObject_HasAttrString(object, "run_resumable");
+        const bool is_strategy = offers(object, "run_resumable");
         raise_not_instance(object, "str", is_strategy ? kAsDocument : nullptr);
     }
     Py_ssize_t size = 0;
@@ -76,11 +76,7 @@ std::int64_t From<std::int64_t>::convert(PyObject* object) {
     return value;
 }
 
-Ref iterator_over(PyObject* object) {
-    PyObject* iterator = PyObject_GetIter(object);
-    if (!iterator) return discard_exception(), Ref();
-    return Ref::owned(iterator);
-}
+Ref iterator_over(PyObject* object) { return probed(PyObject_GetIter(object)); }
 
 Ref next_item(const Ref& iterator) {
     PyObject* item = PyIter_Next(iterator.get());

@@ -79,14 +79,27 @@ std::string keywords_for_flags(std::string_view message) {
 
 void add_note(const std::string& note) {
     Ref exception = take_exception();
-    PyObject* done = PyObject_CallMethod(exception.get(), "add_note", "s", note.c_str());
-    if (!done) PyErr_Clear();
-    Py_XDECREF(done);
+    probed(PyObject_CallMethod(exception.get(), "add_note", "s", note.c_str()));
     restore_exception(std::move(exception));
+}
+
+void add_advice(const std::function<std::string()>& advise) {
+    Ref exception = take_exception();
+    const std::string advice = advise();
+    restore_exception(std::move(exception));
+    if (!advice.empty()) add_note(advice);
 }
 
 void warn(const std::string& text) { checked(PyErr_WarnEx(PyExc_UserWarning, text.c_str(), 1)); }
 void warn_each(const std::vector<std::string>& texts) { std::ranges::for_each(texts, warn); }
+
+bool are_warnings_raised() {
+    const Ref filters = iterator_over(attribute(import("warnings").get(), "filters").get());
+    while (const Ref filter = next_item(filters)) {
+        if (text_of(Ref::owned(PySequence_GetItem(filter.get(), 0)).get()) == "error") return true;
+    }
+    return false;
+}
 
 void raise(PyObject* type, std::string_view message) {
     set_error(type, message);
@@ -122,13 +135,14 @@ void restore_exception(Ref exception) {
 void note_argument(std::string_view argument) { add_note(fill("while processing '{}'", argument)); }
 
 void stop_run(std::string_view place) {
-    const Ref exception = take_exception();
-    std::string text;
+    Ref exception = take_exception();
+    std::string text = "<exception str() failed>";
     try {
         text = text_of(Ref::owned(PyObject_Str(exception.get())).get());
     } catch (const PythonError&) {
-        PyErr_Clear();
-        text = "<exception str() failed>";
+        const bool is_interruption = !PyErr_ExceptionMatches(PyExc_Exception);
+        const Ref failure = take_exception();
+        if (is_interruption) exception = failure;
     }
     throw StoppedByPython(fill("{}: {}: {}", place, type_name_of(exception.get()), text), exception);
 }
@@ -160,6 +174,16 @@ void raise_current_exception() noexcept {
 void discard_exception() {
     if (!PyErr_ExceptionMatches(PyExc_Exception)) throw PythonError();
     PyErr_Clear();
+}
+
+Ref probed(PyObject* returned) {
+    if (!returned) return discard_exception(), Ref();
+    return Ref::owned(returned);
+}
+
+bool offers(PyObject* object, const char* name) {
+    return static_cast<bool>(
+        probed(PyObject_GetAttrString(reinterpret_cast<PyObject*>(Py_TYPE(object)), name)));
 }
 
 PyObject* error_class(ErrorClass which) {

@@ -1,6 +1,7 @@
 // How errors cross between C++ and the interpreter.
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "base/error.h"
@@ -18,10 +19,16 @@ namespace torvex::python {
 // Adds one to the error that the interpreter holds.
 void add_note(const std::string& note);
 
+// Adds what advise() finds out, unless it is empty. The interpreter holds no error meanwhile, and may be asked.
+void add_advice(const std::function<std::string()>& advise);
+
 // Tells the caller what he may not have meant, by a UserWarning at the line that called the module. Where he has warnings
 // raised as errors it throws, so warn before anything has changed.
 void warn(const std::string& text);
 void warn_each(const std::vector<std::string>& texts);
+
+// Whether he may have: what can only be told afterwards then wants a way back.
+bool are_warnings_raised();
 
 // The value of a result, or a ValueError with the refusal's text and notes.
 template <class T>
@@ -49,6 +56,14 @@ void raise_current_exception() noexcept;
 // Drops the interpreter's error if it is an ordinary one, so that a probe can go on. An interruption is no
 // answer to a probe: it is thrown on.
 void discard_exception();
+
+// What a probe has returned, or null where it raised an ordinary exception. PyObject_HasAttrString and its kin would take an
+// interruption for an answer, too, and lose it.
+Ref probed(PyObject* returned);
+
+// Whether the class of an object has a method or a property. To ask the object itself may be slow: a series of pandas looks
+// for the name among the labels of its rows.
+bool offers(PyObject* object, const char* name);
 
 // A function with the signature of `function` that the interpreter can call: no C++ exception leaves it.
 template <auto function>
