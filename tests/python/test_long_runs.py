@@ -1,9 +1,11 @@
 """Runs with the interpreter lock released: how Ctrl-C, the user's own exceptions and the program's end stop them."""
 
+import contextlib
 import resource
 import signal
 import subprocess
 import sys
+import time
 
 import pytest
 from helpers import SLOW_TO_GO
@@ -64,6 +66,27 @@ def test_a_signal_ends_the_run_of_a_document(method, repeats, options):
         signal.signal(signal.SIGALRM, handler)
     # A part of a run can be asked for again. An evaluation may have traded.
     assert method == "evaluate" or wallet.snapshot_state() == before
+
+
+def test_a_signal_that_comes_late_leaves_the_wallet_as_it_was():
+    """What the call would return is lost then, so nothing may have been traded."""
+    rule, days = load_spec("!ma_crossover {root: BTC, fast: 3, slow: 9}"), [{"BTC": candle} for candle in CANDLES] * 100
+    start = time.monotonic()
+    rule.run_resumable(PaperWallet(1000.0), days)
+    whole, lost = time.monotonic() - start, 0
+    before = PaperWallet(1000.0).snapshot_state()
+    handler = signal.signal(signal.SIGALRM, signal.default_int_handler)
+    try:
+        for part in range(40):
+            wallet, answer = PaperWallet(1000.0), None
+            with contextlib.suppress(KeyboardInterrupt):
+                signal.setitimer(signal.ITIMER_REAL, whole * (0.5 + part / 80))
+                answer = rule.run_resumable(wallet, days)
+                signal.setitimer(signal.ITIMER_REAL, 0)
+            lost += not answer and wallet.snapshot_state() != before
+    finally:
+        signal.signal(signal.SIGALRM, handler)
+    assert lost <= 1  # Python itself takes a microsecond to pass on what is returned
 
 
 def test_an_exception_of_the_user_is_the_cause_of_the_stop():

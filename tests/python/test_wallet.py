@@ -229,7 +229,15 @@ def test_a_call_within_a_call_is_refused():
     assert wallet.price("BTC") == 100
 
 
-def test_carry_is_read_from_observed_atoms():
+def observe_and_update(wallet, symbol, atom):
+    wallet.observe(symbol, atom)
+    wallet.update(symbol, atom.candle)
+
+
+@pytest.mark.parametrize(
+    "feed", [observe_and_update, PaperWallet.update, lambda wallet, symbol, atom: wallet.advance({symbol: atom})], ids=["observed", "updated", "advanced"]
+)
+def test_carry_is_read_from_atoms(feed):
     builder = SchemaBuilder()
     builder.add_real("funding_rate")
     schema = builder.finish()
@@ -238,8 +246,7 @@ def test_carry_is_read_from_observed_atoms():
     wallet.set("BTC", "buy", 10)
     wallet.update("BTC", 100)
     wallet.update("BTC", 100)
-    wallet.observe("BTC", Atom(Candle(100, 100, 100, 100, 0), torvex.OverlayInfo(schema, [0.01])))
-    wallet.update("BTC", 100)
+    feed(wallet, "BTC", Atom(Candle(100, 100, 100, 100, 0), torvex.OverlayInfo(schema, [0.01])))
     assert (wallet.carry_coverage(), wallet.funds) == ((2, 1), 9_000 - 10)
 
 

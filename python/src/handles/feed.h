@@ -21,6 +21,8 @@ bool lacks_value(const auto& output) {
     return !output;
 }
 
+bool remembers(const auto& chain) { return chain->readiness().stable_bars() > 1; }
+
 // Warns of what the input lacks that the chain reads, and of rows that it has been fed before.
 void warn_of_input(auto& handle, const auto& chain, auto& input) {
     if constexpr (requires { input.carried_beside_prices(); }) {
@@ -32,11 +34,7 @@ void warn_of_input(auto& handle, const auto& chain, auto& input) {
         if (chain->shape().reads_volume && input.size() > 0 && !input.have_volume()) warn(kNoVolume);
     }
     if (chain->shape().compares_in_vain) warn(kComparesInVain);
-    if (const bool remembers = chain->readiness().stable_bars() > 1; remembers) {
-        const RowDates& dates = input.dates();
-        warn_each(doubts_about_past("this indicator", handle.fed_until, dates));
-        if (!dates.last.empty()) handle.fed_until = dates.last;
-    }
+    if (remembers(chain)) warn_each(doubts_about_past("this indicator", handle.fed_until, input.dates()));
 }
 
 // What only the feed shows: that the chain reads prices which are missing, or that move too little for it.
@@ -68,6 +66,18 @@ private:
     std::uint64_t taken_before_ = taken_for_equal;
 };
 
+// Warns of the same before the chain has taken in a row, by a copy that goes ahead.
+template <class Out>
+void warn_ahead(auto chain, auto& input, Maybe<Out>* room) {
+    RunCells own;
+    chain->join_run(own);
+    OutputDoubts<Out> doubts(chain, input);
+    for (std::size_t at = 0; at < input.size(); at += kSlice) {
+        doubts.look(at, chain->update_slice(input.slice(at, std::min(kSlice, input.size() - at)), room));
+    }
+    doubts.warn(input.size());
+}
+
 // Calls begin(rows) when the whole input has been read, and then write(row, values) for each slice of outputs.
 template <class Out, class... Constant>
 void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, auto write) {
@@ -86,13 +96,17 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
     const auto feed_chain = [&](auto& chain) {
         Input<typename std::remove_reference_t<decltype(chain)>::Input> input(data);
         warn_of_input(handle, chain, input);
+        const bool are_raised = are_warnings_raised();
+        if (are_raised) warn_ahead<Out>(chain, input, room);
         OutputDoubts<Out> doubts(chain, input);
         each_slice(input.size(), [&](std::size_t at, std::size_t count) {
             const Slice<Out> outputs = chain->update_slice(input.slice(at, count), room);
             doubts.look(at, outputs);
             return outputs;
         });
-        doubts.warn(input.size());
+        if (!are_raised) doubts.warn(input.size());
+        if (const std::string last = input.dates().last; remembers(chain) && !last.empty())
+            handle.fed_until = last;
     };
     std::visit(
         [&]<class Held>(Held& held) {

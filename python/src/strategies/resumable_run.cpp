@@ -47,33 +47,50 @@ void check(const Closeout& closeout) {
     }
 }
 
-// A paper run trades on a copy of the account, so that one which fails or is interrupted leaves the wallet as it was.
-// What a real account has traded stays traded, and its state must reach the caller: Ctrl-C ends only the next run.
-ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<const Snapshot> snapshots,
-                         const RunState* resumed, DriveOptions options) {
+// What a part of a run gives, and what a paper account has become by it.
+struct Driven {
+    ResumableRun::Part part;
+    std::optional<PaperWallet> account{};
+};
+
+Driven drive(const Resumable& strategy, const LentWallet& wallet, std::span<const Snapshot> snapshots,
+             const RunState* resumed, DriveOptions options) {
     const auto& [blueprint, written] = strategy;
     if (resumed) warn_each(doubts_about_seen(snapshots, resumed->last_bar));
     const Market market(snapshots);
     auto run = value_or_spec_error(ResumableRun::create(blueprint, market, resumed), written);
-    const LentWallet lent(wallet);
     options.on_start = [&](const Strategy& begun) {
         const LockHeld lock;
-        warn_each(doubts_about({begun, market, *lent, lent.paper()}));
+        warn_each(doubts_about({begun, market, *wallet, wallet.paper()}));
     };
     SnapshotSource bars(snapshots);
-    if (PaperWallet* paper = lent.paper()) {
+    if (const PaperWallet* paper = wallet.paper()) {
         PaperWallet account = *paper;
         auto part = interruptibly(
             bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); });
-        if (!part) raise_spec_error(part.error(), written);
-        *paper = std::move(account);
-        return std::move(*part);
+        return {value_or_spec_error(std::move(part), written), std::move(account)};
     }
-    if (options.trades) lent.check_trading(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
-    lent.read();
-    auto part = unlocked([&] { return std::move(run).drive(*lent, bars, options); });
-    if (part) postpone_signals();
-    return value_or_spec_error(std::move(part), written);
+    if (options.trades) wallet.check_trading(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
+    wallet.read();
+    return {
+        value_or_spec_error(unlocked([&] { return std::move(run).drive(*wallet, bars, options); }), written)};
+}
+
+// Gives what answer(part) makes of the next part of a run. One on paper trades on a copy of the account, so that whatever
+// fails or is interrupted leaves the wallet as it was. What a real account has traded stays traded, and its state must reach
+// the caller: Ctrl-C ends only the next run.
+Ref run_part(const Resumable& strategy, PyObject* wallet, std::vector<Snapshot> snapshots,
+             std::optional<RunState> resumed, const DriveOptions& options, auto answer) {
+    const LentWallet lent(wallet);
+    Driven driven = drive(strategy, lent, snapshots, resumed ? &*resumed : nullptr, options);
+    const Ref given = answer(std::move(driven.part));
+    // Of a signal that comes after the last look for one Python tells in place of the answer. So all that takes long is over.
+    snapshots = std::vector<Snapshot>();  // with its memory
+    resumed.reset();
+    if (!driven.account) return postpone_signals(), given;
+    raise_signals();
+    *lent.paper() = std::move(*driven.account);
+    return given;
 }
 
 }  // namespace
@@ -81,21 +98,22 @@ ResumableRun::Part drive(const Resumable& strategy, PyObject* wallet, std::span<
 ReportAndState run_resumable(const Resumable& strategy, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
-    const auto resumed = arguments.take<std::optional<RunState>>();
+    auto resumed = arguments.take<std::optional<RunState>>();
     const Closeout closeout = take_closeout(arguments);
-    const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
+    std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
     check(closeout);
-    ResumableRun::Part part =
-        drive(strategy, wallet, snapshots, resumed ? &*resumed : nullptr, {.closeout = closeout});
-    return tuple_of(new_object(std::move(part.report)), new_object(std::move(part.state)));
+    return run_part(strategy, wallet, std::move(snapshots), std::move(resumed), {.closeout = closeout},
+                    [](ResumableRun::Part part) {
+                        return tuple_of(new_object(std::move(part.report)), new_object(std::move(part.state)));
+                    });
 }
 
-RunState warm_up(const Resumable& strategy, Arguments& arguments) {
+State warm_up(const Resumable& strategy, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
     PyObject* sequence = arguments.take_object();
-    const auto resumed = arguments.take<std::optional<RunState>>();
-    const std::vector<Snapshot> snapshots = snapshots_from_sequence(sequence);
-    return drive(strategy, wallet, snapshots, resumed ? &*resumed : nullptr, {.trades = false}).state;
+    auto resumed = arguments.take<std::optional<RunState>>();
+    return run_part(strategy, wallet, snapshots_from_sequence(sequence), std::move(resumed), {.trades = false},
+                    [](ResumableRun::Part part) { return new_object(std::move(part.state)); });
 }
 
 namespace {

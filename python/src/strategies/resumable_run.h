@@ -14,8 +14,9 @@ struct Resumable {
 };
 
 using ReportAndState = RefTo<"tuple[RunReport, RunState]">;
+using State = RefTo<"RunState">;
 ReportAndState run_resumable(const Resumable& strategy, Arguments& arguments);
-RunState warm_up(const Resumable& strategy, Arguments& arguments);
+State warm_up(const Resumable& strategy, Arguments& arguments);
 extern const std::string run_resumable_prose, warm_up_prose;
 
 // They are the same for every class. `resumable` makes a Resumable of its values.
@@ -25,7 +26,7 @@ struct ResumableRuns {
     static ReportAndState run(const Value& self, Arguments& arguments) {
         return run_resumable(resumable(self), arguments);
     }
-    static RunState warm_up(const Value& self, Arguments& arguments) {
+    static State warm_up(const Value& self, Arguments& arguments) {
         return python::warm_up(resumable(self), arguments);
     }
 };

@@ -120,6 +120,7 @@ RunReport RunAccount::explaining(const Market& market,
         warn_each(doubts_about_holdings(strategy, positions_));
     };
     options.on_end = [&](const Strategy& strategy) { watch.end(strategy); };
+    const auto before = wallet_.paper() ? std::optional(*wallet_.paper()) : std::nullopt;
     try {
         RunReport report = drive(options);
         // What a real account has traded has to reach the caller, also where he has warnings raised.
@@ -127,7 +128,12 @@ RunReport RunAccount::explaining(const Market& market,
         const std::span<const Snapshot> bars = of_frame ? std::span<const Snapshot>() : market.bars();
         const Closes closes = of_frame ? *of_frame : closes_of(bars);
         report.bars_a_year = closes.bars_a_year;
-        warn_each(watch.judge(report, closes, bars));
+        try {
+            warn_each(watch.judge(report, closes, bars));
+        } catch (const PythonError&) {
+            *wallet_.paper() = *before;  // nobody would have the report of what was traded
+            throw;
+        }
         return report;
     } catch (const PythonError&) {
         if ((*wallet_).equity() <= 0.0 && !held_.empty()) add_note(held_);

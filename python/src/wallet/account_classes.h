@@ -48,6 +48,15 @@ struct From<Symbol> {
 
 // A Candle, or a price that is the whole bar.
 Candle coerce_bar(PyObject* value);
+
+// The same or an Atom, for each symbol of one time.
+using SymbolAtom = std::pair<Symbol, Atom>;
+struct GivenBars {
+    std::vector<SymbolBar> bars{};
+    std::vector<SymbolAtom> atoms{};  // which tell of more than prices
+
+    void add(const Symbol& symbol, PyObject* value);
+};
 // "buy" or "long", "sell" or "short".
 Side parse_side(std::string_view text);
 constexpr std::string_view side_name(Side side) { return side == Side::buy ? "buy" : "sell"; }

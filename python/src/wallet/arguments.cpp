@@ -9,6 +9,12 @@ Candle coerce_bar(PyObject* value) {
     return {price, price, price, price, 0.0};
 }
 
+void GivenBars::add(const Symbol& symbol, PyObject* value) {
+    if (!is_instance<Atom>(value)) return bars.push_back({symbol, coerce_bar(value)});
+    const Atom& atom = atoms.emplace_back(symbol, *Shared<Atom>(value)).second;
+    if (atom.has_price()) bars.push_back({symbol, *atom.candle});
+}
+
 Side parse_side(std::string_view text) {
     const std::string word = lower_case(text);
     if (word == "buy" || word == "long") return Side::buy;

@@ -26,12 +26,11 @@ PaperWallet make(Arguments& arguments) {
 
 std::vector<Fill> advance(PaperWallet& wallet, Arguments& arguments) {
     const auto entries = arguments.take<Entries>();
-    std::vector<SymbolBar> bars;
+    GivenBars given;
     while (const Ref entry = next_item(entries.iterator)) {
-        const auto symbol = From<Symbol>::convert(PyTuple_GetItem(entry.get(), 0));
-        bars.push_back({symbol, coerce_bar(PyTuple_GetItem(entry.get(), 1))});
+        given.add(From<Symbol>::convert(PyTuple_GetItem(entry.get(), 0)), PyTuple_GetItem(entry.get(), 1));
     }
-    return on_account::feed(wallet, bars);
+    return on_account::feed(wallet, given.bars, given.atoms);
 }
 void observe(PaperWallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
@@ -108,8 +107,8 @@ const ClassRow& class_row<PaperWallet>() {
         .name = "PaperWallet",
         .doc =
             "A simulated account: cash, positions, working orders and a blotter.\n\n"
-            "Feed each bar with `update` or `advance`, and submit orders between bars. Market orders fill at\n"
-            "the open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n"
+            "Feed it each bar first, by `update` or `advance`, and submit only then what follows from that bar. Market orders fill\n"
+            "at the open of the next bar; stops, take-profits and limits rest until a bar reaches their level.\n"
             "An order names the position to reach: buying 2 where 2 are held does nothing. One that its bar refuses is gone, and\n"
             "you are warned: units that the next open makes too dear, for example. A share of the account shrinks to fit.\n\n"
             "    wallet = PaperWallet(10_000.0)\n"
@@ -130,7 +129,7 @@ const ClassRow& class_row<PaperWallet>() {
             method<"advance", "bars", advance>(
                 "Feed one bar of several symbols, as a dict. Gives the orders that filled on it."),
             method<"observe", "symbol, atom", observe>(
-                "Read a symbol's carry rate and time from its atom, before its bar is fed."),
+                "Read a symbol's carry rate and time from its atom, before its bar is fed as a candle."),
             method<"adjust_funds", "delta", adjust_funds>(
                 "Deposit cash, or withdraw it by a negative `delta`."),
             method<"reset", "", &PaperWallet::reset>(

@@ -1,5 +1,6 @@
 #include "python/src/wallet/wallet_methods.h"
 
+#include "python/src/classes/market.h"
 #include "python/src/toolkit/interrupt.h"
 
 namespace torvex::python::on_account {
@@ -37,18 +38,33 @@ Submission set_leg(Wallet& wallet, Arguments& arguments) {
 
 std::vector<Fill> update(Wallet& wallet, Arguments& arguments) {
     const auto symbol = arguments.take<Symbol>();
-    const SymbolBar bars[] = {{symbol, coerce_bar(arguments.take_object())}};
+    PyObject* const bar = arguments.take_object();
+    if (is_instance<Atom>(bar)) {
+        GivenBars given;
+        given.add(symbol, bar);
+        return feed(wallet, given.bars, given.atoms);
+    }
+    const SymbolBar bars[] = {{symbol, coerce_bar(bar)}};
     return feed(wallet, bars);
 }
 
-// On paper nothing else tells of an order that its bar has refused.
-std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars) {
-    if (!is_paper(wallet)) return on(wallet, [&] { return wallet.advance(bars); });
+// On paper nothing else tells of an order that its bar has refused. Who has that raised can feed the bar again.
+std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars, std::span<const SymbolAtom> atoms) {
+    auto* const paper = dynamic_cast<PaperWallet*>(&wallet);
+    const auto before =
+        paper && paper->has_orders() && are_warnings_raised() ? std::optional(*paper) : std::nullopt;
+    for (const auto& [symbol, atom] : atoms) wallet.observe(symbol, atom);
+    if (!paper) return on(wallet, [&] { return wallet.advance(bars); });
     wallet.take_rejections();  // which were raised
     std::vector<Fill> filled = wallet.advance(bars);
-    for (const Rejection& refused : wallet.take_rejections()) {
-        warn(fill("the {} order in {} has not traded, and is gone: {}", text(refused.kind),
-                  refused.symbol.str(), text(refused.error)));
+    try {
+        for (const Rejection& refused : wallet.take_rejections()) {
+            warn(fill("the {} order in {} has not traded, and is gone: {}", text(refused.kind),
+                      refused.symbol.str(), text(refused.error)));
+        }
+    } catch (const PythonError&) {
+        if (before) *paper = *before;
+        throw;
     }
     return filled;
 }

@@ -16,7 +16,7 @@ auto unlocked(Action action) {
 // What the methods do on any account. Each reads its arguments before it touches the account.
 namespace on_account {
 
-std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars);
+std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars, std::span<const SymbolAtom> atoms = {});
 std::vector<Fill> update(Wallet& wallet, Arguments& arguments);
 Submission set(Wallet& wallet, Arguments& arguments);
 Submission set_position(Wallet& wallet, Arguments& arguments);
@@ -59,7 +59,7 @@ std::vector<Callable> wallet_methods(std::vector<Callable> own) {
         own.end(),
         {
             method<"update", "symbol, bar", change<W, update>>(
-                "Feed one bar, a `Candle` or a price. Gives the orders that filled on it.\n\n"
+                "Feed one bar: an `Atom`, a `Candle` or a price. Gives the orders that filled on it.\n\n"
                 "Symbols that quote together belong in one `advance`, where there is one: an account pays interest\n"
                 "for each call."),
             method<"set", "symbol, side, size", change<W, set>>(

@@ -14,6 +14,11 @@ Result<PaperWallet> PaperWallet::create(double funds, PaperSettings settings) {
     return wallet;
 }
 
+bool PaperWallet::has_orders() const {
+    const Account& account = desk_.account;
+    return !account.pending.empty() || !account.limits.empty() || !account.protective.empty();
+}
+
 std::vector<Rejection> PaperWallet::take_rejections() {
     std::vector<Rejection> rejections = desk_.log.take_rejections();
     std::erase_if(rejections, [&](const Rejection& rejection) { return desk_.is_users(rejection.id); });

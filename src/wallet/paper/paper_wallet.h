@@ -72,6 +72,7 @@ public:
     Refusable set_costs_for(const Symbol& symbol, TradingCosts costs) override;
     const SymbolTable<TradingCosts>& costs() const { return desk_.costs; }  // all others trade for free
     std::vector<Rejection> take_rejections() override;
+    bool has_orders() const;  // that work, and may be refused by a bar
     const std::vector<Fill>& orders() const { return desk_.log.orders(); }
     std::optional<std::size_t> retention() const { return desk_.log.retention(); }
     void set_retention(std::optional<std::size_t> entries) { desk_.log.set_retention(entries); }
