@@ -42,13 +42,15 @@ def function(name, value, result=None, indent=""):
 
 
 def member(owner, name, value):
+    if given(value.__doc__) == "NoReturn":  # which only tells how it is written here
+        return ""
     if isinstance(value, types.GetSetDescriptorType):
         return f"    @property\n    def {name}(self) -> {given(value.__doc__)}:\n" + told(value.__doc__, " " * 8)
     if isinstance(value, staticmethod):
         return "    @staticmethod\n" + function(name, value.__func__, indent="    ")
     if isinstance(value, types.MethodDescriptorType) and not name.startswith("_"):
         return function(name, value, indent="    ")
-    operators = OF_ALL | OPERATORS.get(owner.__name__, {})
+    operators = OPERATORS.get(owner.__name__, OF_ALL)
     if isinstance(value, types.WrapperDescriptorType) and name.strip("_") in operators:
         return function(name, value, operators[name.strip("_")], "    ")
     return ""

@@ -50,6 +50,19 @@ std::optional<std::int64_t> last_time(std::span<const Snapshot> bars) {
     return last;
 }
 
+// To hold what neither the bars nor the account know, such as "gold" for "GOLD", would change nothing.
+Status expect_known(const Closeout& closeout, const Market& market, const Wallet& account) {
+    std::set<std::string> known = carried_symbols(market);
+    for (const Units& held : account.positions()) known.insert(held.symbol.str());
+    for (const auto& [symbol, units] : closeout.targets) {
+        if (known.contains(symbol.str()) || account.price(symbol)) continue;
+        const std::string others = known.empty() ? "" : fill(", which have `{}`", joined(known, "`, `"));
+        return refuse_instruction(
+            "hold", fill("`{}` is neither in the bars nor on the account{}", symbol.str(), others));
+    }
+    return {};
+}
+
 // Ends the run on its account, in whichever way it comes to an end.
 struct EndOfRun {
     Wallet& account;
@@ -100,6 +113,7 @@ Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
         Status status = needs_symbols ? check_symbols(blueprint_.word, blueprint_.trades, market_) : Status();
         if (!status) return worded(status.error());
     }
+    if (Status status = expect_known(options.closeout, market_, account); !status) return status;
     // A strategy that goes on has its book already; an account with nothing left is refused all the same.
     double equity = account.equity();
     if (!blueprint_.needs_money && !(equity > 0.0)) equity = 1.0;

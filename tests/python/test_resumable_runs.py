@@ -150,6 +150,7 @@ STATE = HOLDER.run_resumable(account(), bars(100, 100, 100))[1]
         (ValueError, "flatten=True and rebalance=True contradict", dict(flatten=True, rebalance=True, hold={"A": 1})),
         (ValueError, "flatten=True and hold=... are the same", dict(flatten=True, hold={"BTC": 1})),
         (ValueError, "`BTC` can't be held at NaN units", dict(hold={"BTC": float("nan")})),
+        (SpecError, "`btc` is neither in the bars nor on the account, which have `BTC`", dict(hold={"btc": 0})),
         (SpecError, "the document trades symbol `BTC`, which is not in the input", dict(snapshots=[])),
         (SpecError, "the strategy has not finished warming up", dict(snapshots=[], rebalance=True)),
         (SpecError, "state format version 1 does not match this build's 2\n  at: !resume", dict(format_version=1)),

@@ -410,8 +410,33 @@ def test_a_warning_that_is_raised_leaves_the_account_alone():
             monthly.run(wallet, UNTIMED)
         with pytest.raises(UserWarning, match="back in time"):
             GOLD.run(wallet, FRAME[::-1])
+        with pytest.raises(UserWarning, match="a row has a close of 0"):  # which only the end of the run shows
+            t.buy_and_hold("GOLD").run(wallet, priced(0, 200))
     assert (wallet.orders(), wallet.equity) == ([], 1000.0)
     assert GOLD.run(wallet, FRAME).fills
+
+
+def test_a_warning_that_is_raised_loses_no_fill():
+    wallet = PaperWallet(1000.0)
+    wallet.advance({"GOLD": 100.0, "TIN": 10.0})
+    wallet.set("GOLD", "buy", 10)
+    wallet.set("TIN", "buy", 5)
+    before = wallet.snapshot_state()
+    with pytest.raises(UserWarning, match="the market order in GOLD has not traded"):
+        wallet.advance({"GOLD": 101.0, "TIN": 10.0})
+    assert wallet.snapshot_state() == before
+    wallet.close("GOLD")
+    assert [order.symbol for order in wallet.advance({"GOLD": 101.0, "TIN": 10.0})] == ["TIN"]
+
+
+@pytest.mark.parametrize("build", [lambda: t.ema(close(), 3), lambda: t.bollinger(close(), 3).shared().upper()])
+def test_a_warning_that_is_raised_feeds_nothing(build):
+    """A gap shows in the values alone."""
+    indicator = build()
+    indicator.feed(FRAME[:100])
+    with pytest.raises(UserWarning, match="row 100 has prices, but its close is NaN"):
+        indicator.feed(with_gap(FRAME)[100:])
+    assert indicator.feed(FRAME[100:]).equals(build().feed(FRAME)[100:])
 
 
 SOME, OTHER = FRAME, FRAME[::-1].set_index(FRAME.index)  # two series on the same days
@@ -866,9 +891,16 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: t.load_spec("{universe: [A, B], long: {enter: true}}"), "`universe: !any_of [A, B]`"),
         (lambda: t.load_spec("{root: A, long: {enter: !crossover {lhs: close, rhs: 1}}}"), "`!crosses_above {lhs: …, rhs: …}`"),
         (lambda: t.load_spec("{root: A, long: {enter: !gt {lhs: close, rhs: !bollinger 20}}}"), "`!bb_upper`"),
+        (lambda: t.load_spec("{root: A, long: {enter: !and [true, false]}}"), "`!all […]` takes a list"),
+        (lambda: PaperWallet(1000.0, commission=0.001), "`wallet.set_costs_for("),
+        (lambda: t.optimize(DOCUMENT, UNTIMED, grid=[{}], commission=0.001), "`costs={"),
+        (lambda: close().shift(1), "`lag(1)`"),
+        (lambda: close()[1], "`lag(1)`"),
+        (lambda: close().pct_change(), "`roc(1)`"),
+        (lambda: GOLD.run(PaperWallet(1000.0), FRAME).trades, "`metrics.reconstruct_trades(report.fills)`"),
     ],
 )
 def test_wrong_calls_are_told_the_right_form(call, note):
-    with pytest.raises((TypeError, ValueError)) as caught:
+    with pytest.raises((AttributeError, TypeError, ValueError)) as caught:
         call()
     assert note in "\n".join(caught.value.__notes__)

@@ -25,6 +25,11 @@ const std::string& within_epsilon() {
 
 double numpy_priority(const AnySource&) { return 1.0; }
 
+PyObject* get_item(PyObject*, PyObject*) {
+    raise_with_notes(PyExc_TypeError, "'Indicator' object is not subscriptable",
+                     {"`lag(1)` is the value one bar back"});
+}
+
 Py_hash_t hash(PyObject* self) {
     const Shared<AnySource> handle(self);
     return static_cast<Py_hash_t>(reinterpret_cast<std::uintptr_t>(&*handle));
@@ -109,11 +114,16 @@ const ClassRow& class_row<AnySource>() {
             method<"exp", "base=...", exp_of>("`base` to the power of this; e unless a base is given."),
             method<"unstable", "", unstable>("The same values, declared stable as soon as there are any."),
         }),
-        .properties = {property<numpy_priority>(
-            "__array_priority__",
-            "Leaves operators to this class where a number of numpy stands on the left.")},
-        .slots = {repr<write>(), slot<hash>(Py_tp_hash), slot<compare_operands>(Py_tp_richcompare),
-                  slot<combine_operands<make::add>>(Py_nb_add),
+        .properties =
+            {property<numpy_priority>(
+                 "__array_priority__",
+                 "Leaves operators to this class where a number of numpy stands on the left."),
+             absent("shift", "`lag(1)` is the value one bar back"),
+             absent("pct_change", "`roc(1)` is the change over one bar in percent"),
+             absent("rolling",
+                    "`sma(source, 20)`, `stddev(source, 20)` and `source.rolling_max(20)` look at a window")},
+        .slots = {repr<write>(), slot<get_item>(Py_mp_subscript), slot<hash>(Py_tp_hash),
+                  slot<compare_operands>(Py_tp_richcompare), slot<combine_operands<make::add>>(Py_nb_add),
                   slot<combine_operands<make::sub>>(Py_nb_subtract),
                   slot<combine_operands<make::mul>>(Py_nb_multiply),
                   slot<combine_operands<make::div>>(Py_nb_true_divide), slot<power>(Py_nb_power),

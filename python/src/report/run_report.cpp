@@ -143,7 +143,8 @@ const ClassRow& class_row<RunReport>() {
              property<materially_fitted>(
                  "materially_fitted",
                  "How many fills traded materially less than their orders asked for, and the "
-                 "smallest share among them; None without such fills.")},
+                 "smallest share among them; None without such fills."),
+             absent("trades", "`metrics.reconstruct_trades(report.fills)` gives the trades")},
         .slots = {repr<write>()},
         .advice = "a run gives one: `strategy.run(wallet, bars)`",
     };

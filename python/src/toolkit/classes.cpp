@@ -44,6 +44,25 @@ void raise_not_constructible(const ClassRow& row) {
     raise_with_notes(PyExc_TypeError, fill("cannot create '{}.{}' instances", row.module, row.name), notes);
 }
 
+namespace {
+
+struct Absent {
+    const char *name, *advice;
+};
+PyObject* refuse_absent(PyObject* self, void* row) {
+    const auto& [name, advice] = *static_cast<const Absent*>(row);
+    raise_with_notes(PyExc_AttributeError, fill("'{}' object has no attribute '{}'", type_name_of(self), name),
+                     {advice});
+}
+
+}  // namespace
+
+// The interpreter keeps both.
+Property absent(const char* name, const char* advice) {
+    return {{name, &Boundary<refuse_absent>::call, nullptr, advice, new Absent{name, advice}},
+            [] { return std::string("NoReturn"); }};
+}
+
 PyTypeObject* make_class(const ClassRow& row, std::size_t object_size, destructor dealloc, newfunc refuse) {
     std::vector<PyType_Slot> slots = row.slots;
     slots.push_back({Py_tp_dealloc, reinterpret_cast<void*>(dealloc)});

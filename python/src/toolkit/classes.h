@@ -168,6 +168,9 @@ Property property(const char* name, const char* prose) {
             type_read_by<read>};
 }
 
+// A name that other libraries have, for a class that has none such: whoever reads it is told what takes its place.
+Property absent(const char* name, const char* advice);
+
 // --- slots ------------------------------------------------------------------------------------------------
 
 // A slot with the interpreter's own signature for it; the function may throw.

@@ -30,6 +30,17 @@ std::string listed(const std::vector<std::string>& names) {
     return text;
 }
 
+// Other libraries take the costs of trading wherever something trades.
+std::vector<std::string> advice_on(std::string_view keyword,
+                                   const std::vector<Signature::Parameter>& parameters) {
+    static constexpr std::string_view words[] = {"commission", "costs", "fee", "fees", "slippage", "spread"};
+    if (!std::ranges::count(words, keyword)) return {};
+    constexpr const char* costs = "{\"commission\": {\"percentage\": {\"rate\": 0.001}}}";
+    const bool takes_costs = std::ranges::count(parameters, "costs", &Signature::Parameter::name) > 0;
+    return {takes_costs ? fill("`costs={}` makes trades cost 0.1 %", costs)
+                        : fill("`wallet.set_costs_for(\"BTC\", {})` makes trades cost 0.1 %", costs)};
+}
+
 }  // namespace
 
 Signature::Signature(std::string function, std::string_view parameters) : function_(std::move(function)) {
@@ -103,8 +114,9 @@ void BoundArguments::bind_keyword(PyObject* name, PyObject* value) {
         values_[i] = value;
         return;
     }
-    raise(PyExc_TypeError,
-          fill("{}() got an unexpected keyword argument '{}'", signature_->function(), written));
+    raise_with_notes(PyExc_TypeError,
+                     fill("{}() got an unexpected keyword argument '{}'", signature_->function(), written),
+                     advice_on(written, parameters));
 }
 
 void BoundArguments::fill_omitted() {

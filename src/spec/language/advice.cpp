@@ -18,6 +18,12 @@ constexpr FirstTry kFirstTries[] = {
     {"left", "a pair has two symbols: `left: A` and `right: B`"},
     {"right", "a pair has two symbols: `left: A` and `right: B`"}};
 
+// The tags that connect two, and those that do the same with any number.
+struct ListForm {
+    std::string_view of_two, of_any;
+};
+constexpr ListForm kListForms[] = {{"and", "all"}, {"or", "any"}};
+
 }  // namespace
 
 std::string advice_on_unknown(std::string_view name, std::span<const std::string_view> known) {
@@ -33,7 +39,9 @@ std::string spelled_out(const Tag& tag) {
     }
     if (fields.empty() && !tag.form.fields().empty())
         fields.push_back(fill("{}: …", tag.form.fields()[0].name));
-    return fill("its fields are named: `!{} {", tag.name) + joined(fields, ", ") + "}`";
+    const std::string named = fill("its fields are named: `!{} {", tag.name) + joined(fields, ", ") + "}`";
+    const auto* folded = std::ranges::find(kListForms, tag.name, &ListForm::of_two);
+    return folded == std::end(kListForms) ? named : fill("{}. `!{} […]` takes a list", named, folded->of_any);
 }
 
 }  // namespace torvex

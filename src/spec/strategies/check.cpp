@@ -36,6 +36,7 @@ Result<DocumentCheck> check_document(const Json& loaded, DocumentKind kind, cons
     if (!document) return std::unexpected(document.error());
     check.reads = picked_symbols(*document);
 
+    if (Status status = expect_some(loaded, kind); !status) return std::unexpected(std::move(status.error()));
     const Result<RecordPtr> fields = Reader(&check.holes).strategy(*document, kind);
     if (!fields) return std::unexpected(fields.error());
     if (Status status = check.holes.refuse_contradictions(); !status)

@@ -12,10 +12,7 @@ Result<StrategyDocument> StrategyDocument::read(const Json& loaded, DocumentKind
     const std::string place = fill("parsing {} strategy: ", kind_name(kind));
     Result<Json> document = bind_params(with_default_roots(loaded, kind), params);
     if (!document) return within("loading strategy: ", std::move(document));
-    if (kind != DocumentKind::single && loaded.is_null()) {
-        const std::string expected = fill("struct {}", row_of(kind).fields.name);
-        return within(place, Result<RecordPtr>(refuse(invalid_type(loaded, expected))));
-    }
+    if (Status status = expect_some(loaded, kind); !status) return within(place, std::move(status));
     Result<RecordPtr> fields = Reader().strategy(*document, kind);
     if (!fields) return within(place, std::move(fields));
     return StrategyDocument(kind, std::move(*fields), std::move(*document));

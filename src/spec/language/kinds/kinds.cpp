@@ -31,6 +31,11 @@ std::vector<const Record*> traders_in(const Record& document) {
 std::span<const StrategyRow* const> strategy_rows() { return kKinds; }
 const StrategyRow& row_of(DocumentKind kind) { return *kKinds[static_cast<std::size_t>(kind)]; }
 
+Status expect_some(const Json& loaded, DocumentKind kind) {
+    if (kind == DocumentKind::single || !loaded.is_null()) return {};
+    return refuse(invalid_type(loaded, fill("struct {}", row_of(kind).fields.name)));
+}
+
 Result<Joint<Book>> book_over(double equity) {
     if (equity > 0.0) return Joint(Book(equity));
     return refuse(fill("initial equity must be strictly positive, but the account reports {}", equity));

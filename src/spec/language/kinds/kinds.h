@@ -22,6 +22,9 @@ std::span<const StrategyRow> preset_rows();  // each by the name that authors wr
 
 const StrategyRow& row_of(DocumentKind kind);
 
+// Refuses a document in which nothing is written, unless it is one of a single symbol: that may leave all to its caller.
+Status expect_some(const Json& loaded, DocumentKind kind);
+
 // The book of a strategy that has this much to trade with, which has to be something.
 Result<Joint<Book>> book_over(double equity);
 
