@@ -10,6 +10,7 @@
 #include "evaluation/run_document.h"
 #include "evaluation/year_doubts.h"
 #include "metrics/positions.h"
+#include "strategies/basket.h"
 
 namespace torvex {
 namespace {
@@ -191,6 +192,38 @@ Doubts short_of_room(const EndedRun& run) {
         std::round(10.0 * run.rules.asked) / 10.0)};
 }
 
+// Children that only hold on buy nothing with what rebalances give to them.
+Doubts idle_children(const EndedRun& run) {
+    constexpr double some = 0.1;
+    if (!run.report.attribution || run.report.attribution->moved.empty() || run.report.ruin_bar) return {};
+    const auto& [names, fills, equity, moved] = *run.report.attribution;
+    struct Child {
+        Positions held{};
+        bool holds_on = true;
+        std::uint64_t last_trade = 0;
+    };
+    std::vector<Child> children(names.size());
+    for (const ChildFill& fill : fills) {
+        Child& child = children[fill.child];
+        (void)child.held.book({fill.bar, fill.fill});
+        child.holds_on = child.holds_on && child.held.any_open();
+        child.last_trade = fill.bar;
+    }
+    double idle = 0.0;
+    for (std::size_t row = 0; row < children.size(); ++row) {
+        const auto& [held, holds_on, last_trade] = children[row];
+        if (!holds_on || !held.any_open()) return {};
+        const double given = moved[moved.size() - names.size() + row] - moved[last_trade * names.size() + row];
+        idle += std::fmax(given, 0.0);
+    }
+    const double share = idle / run.report.equity_curve.back();
+    if (!(share > some)) return {};
+    return {fill(
+        "{} % of the account are idle cash: rebalances have given it to children that hold on to what they have, as "
+        "`buy_and_hold` does. One with a `rebalance_on` of its own buys more for it",
+        std::round(100.0 * share))};
+}
+
 Doubts tiny_moves(const EndedRun& run) {
     if (!run.rules.ignore_tiny || !sees_little(run.taken_for_equal, run.report.equity_curve.size())) return {};
     return {kTinyMoves};
@@ -237,9 +270,9 @@ Doubts no_trade(const EndedRun& run) {
                  report.rejections.size(), bar, rejection.symbol.str(), text(rejection.error))};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,       short_of_cash,
-                                                  short_of_room, passed_levels, passed_spreads, tiny_moves,
-                                                  no_volume,     lost_size};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,      short_of_cash,
+                                                  short_of_room, idle_children, passed_levels, passed_spreads,
+                                                  tiny_moves,    no_volume,     lost_size};
 
 }  // namespace
 
@@ -274,7 +307,7 @@ KnownRules known_rules(const BegunRun& run, const Doubts& told) {
 
 void take_end(const Strategy& strategy, KnownRules& known) {
     each_rule(strategy, [&](const RuleFacts& rule) {
-        known.asked = std::fmax(known.asked, rule.asked);
+        if (rule.basket) known.asked = std::fmax(known.asked, rule.basket->asked());
         const Symbol* symbol = rule.symbol ? rule.symbol : rule.left;
         const bool goes_by_trades =
             rule.use == RuleFacts::Use::size && !rule.constant && !rule.shape.reads_input;

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "snapshot/snapshot.h"
+#include "snapshot/series.h"
 
 namespace torvex {
 
@@ -20,5 +20,8 @@ struct Overlap {
 };
 
 Overlap overlap_of(std::span<const Snapshot> bars);
+
+// Two symbols of some series that trade by turns all the time, and never on the same bar.
+std::optional<std::pair<Symbol, Symbol>> parted_in(std::span<const Snapshot> bars, const SeriesSet& series);
 
 }  // namespace torvex

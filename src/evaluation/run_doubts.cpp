@@ -6,9 +6,11 @@
 
 #include "base/text.h"
 #include "evaluation/cost_doubts.h"
+#include "evaluation/overlap.h"
 #include "evaluation/rule_doubts.h"
 #include "evaluation/run_document.h"
 #include "market/frequency.h"
+#include "strategies/basket.h"
 #include "strategies/rule_facts.h"
 
 namespace torvex {
@@ -108,9 +110,23 @@ Doubts shifted_days(const BegunRun& run) {
         day / step, gap->as_text())};
 }
 
+// Coins whose days begin at midnight, and stocks whose days do so in New York.
+Doubts parted_symbols(const BegunRun& run) {
+    std::optional<std::pair<Symbol, Symbol>> parted;
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        if (rule.basket && !parted) parted = parted_in(run.market.bars(), rule.basket->traded());
+    });
+    if (!parted) return {};
+    return {fill(
+        "`{}` and `{}` never share a bar, and a basket chooses among what has one: what it holds of one kind leaves no "
+        "place to the other. Bars of one day belong together under one time, which `frame.index.normalize()` gives them. "
+        "`measure_overlap` tells who shares bars",
+        parted->first.str(), parted->second.str())};
+}
+
 constexpr Doubts (*kDoubts[])(const BegunRun&) = {
-    unread_rules, misnamed_symbols, odd_costs,        odd_sizes,    odd_levels,
-    far_stops,    vain_spreads,     vain_comparisons, shifted_days, little_cash};
+    unread_rules, misnamed_symbols, odd_costs,    odd_sizes,   odd_levels,    far_stops,
+    vain_spreads, vain_comparisons, shifted_days, little_cash, parted_symbols};
 
 }  // namespace
 

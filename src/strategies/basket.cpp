@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "wallet/fitting.h"
 #include "wallet/marked_sum.h"
 
 namespace torvex {
@@ -77,8 +78,8 @@ void Basket::balance(std::vector<Pick>& picks) const {
     }
 }
 
-// What the account can't carry together is cut alike, as if all sizes were smaller. By itself it would fill the sales first,
-// and leave little for the rest. New orders may have to share less than their part: what is held has grown since.
+// What the account can't carry together is cut alike, as if all sizes were smaller. New orders may have to share less than
+// their part: what is held has grown since it was bought.
 void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
     const double equity = account.equity();
     double asked = 0.0, held = 0.0, ordered = 0.0, most = std::numeric_limits<double>::infinity();
@@ -96,8 +97,7 @@ void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
         }
     }
     if (asked > 0.0) asked_.add(asked / most);
-    const double part = std::fmin(most / asked, std::fmax(most - held, 0.0) / ordered);
-    if (!(part < 1.0 - tolerance(1.0))) return;
+    const double part = std::fmin(part_carried(asked, most), part_carried(ordered, most - held));
     for (Pick& pick : picks) pick.scale *= part;
 }
 
@@ -163,6 +163,6 @@ std::size_t Basket::quiet_bars() const {
     return is_due_ || !is_bar_of_rules() ? 0 : rebalance_.bars_until_one_holds(kSlice);
 }
 
-void describe(const Basket& basket, const Signal&, RuleFacts& facts) { facts.asked = basket.asked(); }
+void describe(const Basket& basket, const Signal&, RuleFacts& facts) { facts.basket = &basket; }
 
 }  // namespace torvex

@@ -96,7 +96,6 @@ private:
     Takings asked_;
 };
 
-// What a basket tells of itself comes with its gate.
 void describe(const Basket& basket, const Signal& gate, RuleFacts& facts);
 
 }  // namespace torvex

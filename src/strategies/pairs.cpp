@@ -1,6 +1,7 @@
 #include "strategies/pairs.h"
 
 #include "base/text.h"
+#include "wallet/fitting.h"
 
 namespace torvex {
 
@@ -62,6 +63,10 @@ bool Pairs::is_to_close(Side spread) const {
 }
 
 void Pairs::hold(Wallet& account, Side spread, double size, bool is_forced) const {
+    const auto most = [&](const Symbol& leg) {
+        return account.ceiling(leg, Size::value_fraction(0.5 * size)).multiple;
+    };
+    size *= part_carried(std::fabs(size) * account.deployment(), std::fmin(most(left_), most(right_)));
     const auto set = [&](const Symbol& symbol, Side side) {
         return (is_forced && !forced_.covers(symbol)) ||
                account.set(symbol, side, Size::value_fraction(0.5 * size)).has_value();

@@ -7,6 +7,8 @@
 
 namespace torvex {
 
+class Basket;
+
 struct RuleFacts {
     enum class Use : std::uint8_t { other, size, stop, target };
 
@@ -20,7 +22,7 @@ struct RuleFacts {
     const Source* level = nullptr;
     const Joint<Position>* position = nullptr;       // that it closes
     const Symbol *left = nullptr, *right = nullptr;  // of a pair, whose spread it is about
-    double asked = 0.0;                              // by a basket, times what its account can carry
+    const Basket* basket = nullptr;                  // whose gate it is
     const std::string* child = nullptr;              // for which all of a portfolio wait
 };
 using TellRule = std::function<void(const RuleFacts& rule)>;

@@ -10,6 +10,12 @@
 
 namespace torvex {
 
+// The part of some shares of an account that it can carry. Orders that are cut to it together leave each other room: the
+// account fits one after another, and what is sold short comes first.
+inline double part_carried(double shares, double most) {
+    return Ceiling{most}.is_exceeded(shares, 1.0, 0.0) ? std::fmax(most, 0.0) / shares : 1.0;
+}
+
 // What an order for a target comes up against.
 struct Limits {
     Deal deal;  // what it comes to

@@ -605,6 +605,28 @@ def test_a_basket_of_both_sides_that_wants_two_accounts():
     assert warned(lambda: run(basket % 0.3, MANY, max_gross=2.0)) == warned(lambda: run(basket % 0.15, MANY)) == []
 
 
+def test_a_basket_of_days_that_never_meet():
+    """Those of coins begin at midnight, and those of stocks five hours later."""
+    basket = "{selection: !top_bottom {longs: 1, shorts: 0}, score: close, sizing: 1, universe: !any_of [GOLD, TIN]}"
+    gold, tin = bars(), [{"TIN": t.Atom(Candle(*[1.0] * 4, 1), time=time + 18_000_000)} for time in TIMES]
+    by_turns = [bar for pair in zip(gold, tin) for bar in pair]
+    for document in (basket, "{children: [{name: a, strategy: %s}]}" % basket):
+        (told,) = warned(lambda: run(document, by_turns))
+        assert "`TIN` and `GOLD` never share a bar" in told and "normalize()" in told
+        together = [{**left, **right} for left, right in zip(gold, tin)]
+        assert warned(lambda: run(document, by_turns + together)) == warned(lambda: run(document, together)) == []
+
+
+def test_children_that_leave_money_idle():
+    hold = "!buy_and_hold {root: %s}"
+    again = "{root: %s, long: {enter: true}, rebalance_on: !every 10}"
+    pair = "{children: [{name: a, strategy: %s}, {name: b, strategy: %s}], rebalance_on: !every 10}"
+    days = [{"A": Candle(*[100.0 + day] * 4, 1), "B": Candle(*[100.0] * 4, 1)} for day in range(200)]
+    (told,) = warned(lambda: run(pair % (hold, hold) % ("A", "B"), days))
+    assert "20 % of the account are idle cash" in told and "`rebalance_on` of its own" in told
+    assert warned(lambda: run(pair % (hold, again) % ("A", "B"), days)) == []
+
+
 def test_a_frame_with_a_worthless_row():
     (told,) = warned(lambda: t.buy_and_hold("GOLD").run(PaperWallet(1000.0), priced(0, 200)))
     assert "a row has a close of 0" in told
