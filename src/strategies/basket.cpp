@@ -12,8 +12,16 @@ namespace torvex {
 struct Basket::Pick {
     const Symbol* symbol;
     const ScoredSymbol* member;
+    double held;                 // signed units, with those of an order that waits for a bar of the symbol
     std::optional<Side> side{};  // none: nothing
     double scale = 1.0;          // of the member's size
+
+    bool is_on(Side side) const { return toward(side, held) > kFlat; }
+    // What has no bar that tells of it stays where it is, or will be.
+    std::optional<Side> kept_side() const {
+        if (member->is_judged() || is_flat(held)) return {};
+        return held > 0.0 ? Side::buy : Side::sell;
+    }
 };
 
 Basket::Basket(Joint<Book> book, Setup setup)
@@ -28,19 +36,14 @@ bool Basket::is_ready() const {
     });
 }
 
-std::optional<Side> ScoredSymbol::kept_side() const {
-    if (is_judged() || position->is_ending || is_flat(position->size)) return {};
-    return position->is_long() ? Side::buy : Side::sell;
-}
-
 // All members, with the sides that the selection gives to those that have a score. What keeps its place has the best.
-std::vector<Basket::Pick> Basket::picks() {
+std::vector<Basket::Pick> Basket::picks(const Wallet& account) const {
     std::vector<Pick> picks;
     std::vector<std::size_t> scored;
     std::vector<double> scores;
     members_.each([&](const Symbol& symbol, const ScoredSymbol& member) {
-        picks.push_back({&symbol, &member});
-        const std::optional<Side> kept = member.kept_side();
+        const double held = member.is_judged() ? member.position->size : account.awaited(symbol).units;
+        const std::optional<Side> kept = picks.emplace_back(&symbol, &member, held).kept_side();
         const MaybeReal score =
             kept ? MaybeReal(toward(*kept, std::numeric_limits<double>::infinity())) : member.known_score();
         if (score) {
@@ -58,7 +61,7 @@ std::vector<Basket::Pick> Basket::picks() {
     give(sides.shorts, Side::sell);
     give(sides.longs, Side::buy);  // which wins over the other
     for (Pick& pick : picks) {
-        if (const std::optional<Side> kept = pick.member->kept_side()) pick.side = kept;
+        if (const std::optional<Side> kept = pick.kept_side()) pick.side = kept;
     }
     return picks;
 }
@@ -83,15 +86,15 @@ void Basket::balance(std::vector<Pick>& picks) const {
 void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
     const double equity = account.equity();
     double asked = 0.0, held = 0.0, ordered = 0.0, most = std::numeric_limits<double>::infinity();
-    for (const auto& [symbol, member, side, scale] : picks) {
-        const double size = std::fabs(member->sizing.value().value_or(0.0) * scale) * account.deployment();
-        const bool can_hold = side && (*side == Side::buy || account.can_short());
+    for (const Pick& pick : picks) {
+        const double size =
+            std::fabs(pick.member->sizing.value().value_or(0.0) * pick.scale) * account.deployment();
+        const bool can_hold = pick.side && (*pick.side == Side::buy || account.can_short());
         if (!can_hold || !std::isfinite(size)) continue;
         asked += size;
-        most = std::fmin(most, account.ceiling(*symbol, Size::value_fraction(size)).multiple);
-        const Position& position = *member->position;
-        if (position.is_on(*side)) {
-            held += std::fabs(position.size) * account.price(*symbol).value_or(0.0) / equity;
+        most = std::fmin(most, account.ceiling(*pick.symbol, Size::value_fraction(size)).multiple);
+        if (pick.is_on(*pick.side)) {
+            held += std::fabs(pick.held) * account.price(*pick.symbol).value_or(0.0) / equity;
         } else {
             ordered += size;
         }
@@ -102,25 +105,23 @@ void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
 }
 
 void Basket::hold(Wallet& account, const Pick& pick) const {
-    const auto& [symbol, member, side, scale] = pick;
+    const auto& [symbol, member, held, side, scale] = pick;
+    if (!member->is_judged()) return;
     Position& position = *member->position;
     if (!side) {
-        if (is_flat(position.size) ? !position.is_opening : !member->is_judged()) {
-            if (member->is_judged())
-                std::ranges::for_each(kSides, [&](Side of) { stay_out(account, *symbol, of); });
+        if (is_flat(held)) {
+            for (const Side of : kSides) stay_out(account, *symbol, of);
             return;
         }
-        position.is_opening.reset();
         account.close(*symbol);
         account.cancel_protective(*symbol);
         return position.leave();
     }
-    if (position.is_on(*side)) return position.is_left_over.reset();
+    if (pick.is_on(*side)) return position.is_left_over.reset();
     const MaybeReal size = member->sizing.value();
     if (!size) return;
     account.set(*symbol, *side, Size::value_fraction(*size * scale));
     account.cancel_protective(*symbol);
-    if (is_flat(position.size)) position.is_opening = true;
     position.end();
 }
 
@@ -130,7 +131,7 @@ void Basket::choose(Wallet& account) {
     bool is_any_there = false;
     members_.each([&](const Symbol&, const ScoredSymbol& member) { is_any_there |= member.is_judged(); });
     if (!is_any_there) return void(is_due_ = true);
-    std::vector<Pick> picks = this->picks();
+    std::vector<Pick> picks = this->picks(account);
     if (balances_sides_) balance(picks);
     fit(picks, account);
     for (const Pick& pick : picks) {

@@ -1,6 +1,7 @@
 // A strategy that holds the best and the worst of many symbols. On the bars of its gate it scores all of them,
 // selects those to hold, opens what is new and closes what has dropped out; what it holds on the right side
-// already stays as it is. So does what has no bar then: it keeps its place. Where nothing has one, the choice waits.
+// already stays as it is. So does what has no bar then: it keeps its place, though it may only wait for that bar with an
+// order. Where nothing has one, the choice waits.
 #pragma once
 
 #include "indicators/every.h"
@@ -39,8 +40,6 @@ struct ScoredSymbol : MemberOf<BasketRules> {
 
     // Whether that bar tells what to make of the symbol.
     bool is_judged() const { return has_judgement && !lacks_bar(score.value()); }
-    // The side on which it is held, and stays until there is such a bar.
-    std::optional<Side> kept_side() const;
     // Once its rules are stable: its stop must be able to guard what the score chooses.
     MaybeReal known_score() const { return is_judged() && patience.is_over() ? score.value() : MaybeReal(); }
 
@@ -84,7 +83,7 @@ public:
 
 private:
     struct Pick;
-    std::vector<Pick> picks();
+    std::vector<Pick> picks(const Wallet& account) const;
     void balance(std::vector<Pick>& picks) const;
     void fit(std::vector<Pick>& picks, const Wallet& account);
     void choose(Wallet& account);

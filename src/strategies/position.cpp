@@ -19,7 +19,6 @@ void Position::apply(const Fill& fill) {
 
 void Position::update(const Candle& bar) {
     is_ending.reset();
-    is_opening.reset();
     if (!entry || !is_read) return;
     peak = peak_running;
     trough = trough_running;

@@ -11,9 +11,8 @@ struct Position {
     std::optional<double> entry{};  // the price of the fill that opened the position or turned it round
     std::optional<double> peak{}, trough{};                  // the extremes since then, without the current bar
     std::optional<double> peak_running{}, trough_running{};  // and with it
-    // What waits for the next bar of the symbol: an order that closes it or turns it round, that of a basket which opens
-    // it, and a new size.
-    std::optional<bool> is_ending{}, is_opening{}, is_due{};
+    // What waits for the next bar of the symbol: an order that closes it or turns it round, and a new size.
+    std::optional<bool> is_ending{}, is_due{};
     // Whether it should be gone: it was closed, or a venue has refused to turn it round, or had only a part of the market for
     // its stop. It is closed anew on each bar until it is gone, or the rules want in again.
     std::optional<bool> is_left_over{};
@@ -58,7 +57,6 @@ struct Position {
                           state("peak_running", &Position::peak_running),
                           state("trough_running", &Position::trough_running),
                           added("is_ending", &Position::is_ending),
-                          added("is_opening", &Position::is_opening),
                           added("is_due", &Position::is_due),
                           added("is_left_over", &Position::is_left_over),
                           added("most", &Position::most)};

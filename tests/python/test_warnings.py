@@ -613,8 +613,7 @@ def test_a_basket_of_days_that_never_meet():
     for document in (basket, "{children: [{name: a, strategy: %s}]}" % basket):
         (told,) = warned(lambda: run(document, by_turns))
         assert "`TIN` and `GOLD` never share a bar" in told and "normalize()" in told
-        together = [{**left, **right} for left, right in zip(gold, tin)]
-        assert warned(lambda: run(document, by_turns + together)) == warned(lambda: run(document, together)) == []
+        assert warned(lambda: run(document, [{**left, **right} for left, right in zip(gold, tin)])) == []
 
 
 def test_children_that_leave_money_idle():

@@ -1,4 +1,6 @@
 // What baskets promise, whatever they select and at whatever size.
+#include <set>
+
 #include "dice.h"
 #include "evaluation/run_document.h"
 #include "spec/document_text.h"
@@ -7,8 +9,8 @@
 namespace torvex {
 namespace {
 
-// Days on which each of six symbols opens where it has closed.
-std::vector<Snapshot> walks(Dice& dice, std::size_t days) {
+// Days on which each of six symbols opens where it has closed. After the first five a part of them may be missing.
+std::vector<Snapshot> walks(Dice& dice, std::size_t days, double gaps = 0.0) {
     std::map<Symbol, double> prices;
     for (const char* symbol : {"A", "B", "C", "D", "E", "F"}) prices[Symbol(symbol)] = 100.0;
     std::vector<Snapshot> bars(days);
@@ -17,6 +19,7 @@ std::vector<Snapshot> walks(Dice& dice, std::size_t days) {
             const double open = price, close = price = open * dice.real(0.92, 1.085);
             const double high = std::max(open, close) * dice.real(1, 1.03),
                          low = std::min(open, close) * dice.real(0.97, 1);
+            if (&day - bars.data() >= 5 && dice.chance(gaps)) continue;
             day.push(symbol, {}, {bar(open, high, low, close), {}, {}});
         }
     }
@@ -107,13 +110,41 @@ TEST(Baskets, GuardTheirPositionsAsOthersDo) {
             "{selection: !top_bottom {longs: {}, shorts: {}}, score: close, sizing: 0.1, {}: {{}}}",
             is_short ? 0 : 9, is_short ? 9 : 0, sides[is_short], levels);
         const std::string multi = torvex::fill("{sizing: 0.1, {}: {enter: true, {}}}", sides[is_short], levels);
-        const std::vector<Snapshot> bars = walks(dice, 100);
+        const std::vector<Snapshot> bars = walks(dice, 100, dice.one_in(2) ? 0.3 : 0.0);
         const std::string expected = told(run(DocumentKind::multi, multi, bars, {.max_gross = 9}));
         ASSERT_EQ(told(run(DocumentKind::basket, basket, bars, {.max_gross = 9})), expected)
             << seed << " " << basket;
         are_stopped += expected.find("stop") != std::string::npos;
     }
     EXPECT_GT(are_stopped, 200u);
+}
+
+// Stocks rest on weekends, and coins don't. What was chosen on a Friday is still the best on Saturday, though it was not bought
+// yet.
+TEST(Baskets, KeepWhatTheyHaveChosenOverDaysThatLackIt) {
+    for (std::uint64_t seed = 0; seed < 300; ++seed) {
+        Dice dice(seed);
+        std::vector<Snapshot> bars = walks(dice, 60, 0.5);
+        for (Snapshot& day : bars) {
+            for (Snapshot::Entry& entry : day.own_entries()) {
+                const double close = 100.0 * (entry.symbol->str()[0] - 'A' + 1);  // ranks them
+                entry.atom.candle = flat(close);
+            }
+        }
+        const std::size_t longs = dice.below(4), shorts = dice.below(4);
+        const bool is_child = dice.one_in(2);
+        std::string text = fill(
+            "{selection: !top_bottom {longs: {}, shorts: {}}, score: close, sizing: 0.2, rebalance_on: !every {}}",
+            longs, shorts, 1 + dice.below(5));
+        if (is_child)
+            text = fill("{children: [{name: a, strategy: {}}, {name: b, strategy: {root: A}}]}", text);
+        const std::vector<BarFill> fills =
+            first_fills(run(is_child ? DocumentKind::portfolio : DocumentKind::basket, text, bars));
+        std::set<Symbol> traded;
+        for (const BarFill& fill : fills) traded.insert(fill.fill.symbol);
+        ASSERT_EQ(fills.size(), traded.size()) << seed << " " << text;
+        ASSERT_EQ(fills.size(), longs + shorts) << seed << " " << text;
+    }
 }
 
 }  // namespace

@@ -140,24 +140,6 @@ TEST(Basket, WaitsUntilItsRulesAreStable) {
     EXPECT_EQ(orders.back(), "stop BTC 90");
 }
 
-TEST(Basket, LeavesAloneWhatLacksABar) {
-    Basket strategy = basket_of({{btc, 0, 3, 0.4}, {eth, 0, 2, 0.4}},
-                                {.rules = {}, .selection = best_and_worst(1, 0), .rebalance = signal("1")});
-    const auto orders_on = [&](const Snapshot& bar) {
-        strategy.update(bar);
-        Notebook account;
-        strategy.trade(account);
-        EXPECT_TRUE(strategy.load_state(strategy.save_state()));
-        return account.read();
-    };
-    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})), "buy BTC 0.4; cancel BTC");
-    EXPECT_EQ(orders_on(quotes({{eth, 100}})), "close BTC; cancel BTC; buy ETH 0.4; cancel ETH")
-        << "BTC was not bought yet, and is no longer wanted";
-    strategy.on_fill(filled(eth, 1, 100));
-    EXPECT_EQ(orders_on(quotes({{btc, 100}})), "stop ETH 90") << "ETH keeps its place";
-    EXPECT_EQ(orders_on(quotes({{btc, 100}, {eth, 100}})), "buy BTC 0.4; cancel BTC; close ETH; cancel ETH");
-}
-
 TEST(Basket, ChoosesOnTheNextBarThatHasASymbol) {
     for (const bool is_told_to : {false, true}) {
         Basket strategy = basket_of(
