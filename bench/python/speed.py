@@ -57,7 +57,7 @@ def feeds_against_pandas(columns):
     peers = {
         "sma": (3, lambda: close.rolling(20).mean()),
         "ema": (2, lambda: close.ewm(span=20, adjust=False).mean()),
-        "stddev": (1.2, lambda: close.rolling(20).std()),
+        "stddev": (3, lambda: close.rolling(20).std()),
     }
     for name, (times_as_fast, peer) in peers.items():
         compare(name, 1 / times_as_fast, ROWS, lambda: INDICATORS[name].feed(frame), peer)
