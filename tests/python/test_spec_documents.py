@@ -388,8 +388,9 @@ def test_an_imported_file_that_cannot_be_read_to_its_end():
 
 def test_what_is_empty_is_refused_for_that():
     for kind, expected in [("basket", "BasketStrategySpec"), ("multi", "MultiAssetStrategySpec"), ("portfolio", "PortfolioSpec")]:
-        with raises(SpecError, f"invalid type: null, expected struct {expected}"):
-            load_spec("~", kind=kind)
+        for read in (load_spec, check_spec):
+            with raises(SpecError, f"invalid type: null, expected struct {expected}"):
+                read("~", kind=kind)
     sizing = 'sizing: !close {source: !pick {symbol: ""}}'
     with raises(SpecError, "`symbol` is empty; give an asset name"):
         load_spec("{root: BTC, long: {enter: true}, " + sizing + "}").run(PaperWallet(1000.0), SNAPSHOTS)

@@ -26,7 +26,7 @@ const std::string& within_epsilon() {
 double numpy_priority(const AnySource&) { return 1.0; }
 
 PyObject* get_item(PyObject*, PyObject*) {
-    raise_with_notes(PyExc_TypeError, "'Indicator' object is not subscriptable",
+    raise_with_notes(PyExc_TypeError, "'torvex.Indicator' object is not subscriptable",
                      {"`lag(1)` is the value one bar back"});
 }
 

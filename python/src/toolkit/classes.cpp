@@ -51,8 +51,11 @@ struct Absent {
 };
 PyObject* refuse_absent(PyObject* self, void* row) {
     const auto& [name, advice] = *static_cast<const Absent*>(row);
-    raise_with_notes(PyExc_AttributeError, fill("'{}' object has no attribute '{}'", type_name_of(self), name),
-                     {advice});
+    const Ref module = attribute(reinterpret_cast<PyObject*>(Py_TYPE(self)), "__module__");
+    raise_with_notes(
+        PyExc_AttributeError,
+        fill("'{}.{}' object has no attribute '{}'", text_of(module.get()), type_name_of(self), name),
+        {advice});
 }
 
 }  // namespace
