@@ -18,9 +18,10 @@ std::string in_words(const VenueAccount& account, const std::string& money) {
 }
 
 std::string in_words(const InstrumentGrid& grid) {
-    const double unit = grid.contract_value;
-    return fill("orders in lots of {} from {} on, at prices in steps of {}", grid.lot_step * unit,
-                std::fmax(grid.min_size, grid.lot_step) * unit, grid.tick);
+    // Contracts are a part of a coin, of which some digits are a rounding.
+    const auto coins = [&](double size) { return std::round(size * grid.contract_value * 1e9) / 1e9; };
+    return fill("orders in lots of {} from {} on, at prices in steps of {}", coins(grid.lot_step),
+                coins(std::fmax(grid.min_size, grid.lot_step)), grid.tick);
 }
 
 }  // namespace
@@ -33,13 +34,18 @@ std::vector<std::string> look_at(VenueBackend& venue, const Symbol& symbol) {
     const std::int64_t since = venue.now() - kLookBack;
     const std::string &name = symbol.str(), money = venue.traits().quote_ccy;
 
-    tell("the account", venue.fetch_account(),
-         [&](const VenueAccount& account) { return in_words(account, money); });
+    const Answer<VenueAccount> account = venue.fetch_account();
+    tell("the account", account, [&](const VenueAccount& read) { return in_words(read, money); });
     tell(name, venue.grid(symbol), [](const InstrumentGrid& grid) { return in_words(grid); });
     tell("its price", venue.fetch_prices({&symbol, 1}), [&](const SymbolTable<double>& prices) {
         const double* price = prices.find(symbol);
         return price ? fill("{} {}", *price, money) : "none";
     });
+    const double seconds = std::round(static_cast<double>(venue.clock_ahead()) / 100) / 10;
+    seen.push_back(seconds == 0.0 ? "this machine's clock: right"
+                                  : fill("this machine's clock: {} s {} the venue's", std::fabs(seconds),
+                                         seconds > 0.0 ? "behind" : "ahead of"));
+    if (!account) return seen;
     tell("orders of the last hour", venue.find_orders("torvex", since),
          [](const std::vector<LiveOrder>& orders) {
              return fill("{} that were placed by torvex", orders.size());
@@ -48,11 +54,6 @@ std::vector<std::string> look_at(VenueBackend& venue, const Symbol& symbol) {
         const auto is_new = [&](const VenueFill& fill) { return fill.time >= since; };
         return std::to_string(std::ranges::count_if(page.fills, is_new));
     });
-
-    const double seconds = std::round(static_cast<double>(venue.clock_ahead()) / 100) / 10;
-    seen.push_back(seconds == 0.0 ? "this machine's clock: right"
-                                  : fill("this machine's clock: {} s {} the venue's", std::fabs(seconds),
-                                         seconds > 0.0 ? "behind" : "ahead of"));
     if (venue.doubts() > 0)
         seen.push_back(
             fill("the key: good, though it was refused {} times before it was taken", venue.doubts()));

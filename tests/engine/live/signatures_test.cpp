@@ -6,6 +6,7 @@
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 
+#include "live/venue/coinbase.h"
 #include "live/venue/kraken.h"
 #include "live/venue/okx.h"
 
@@ -209,6 +210,20 @@ TEST(KrakenRequests, AreSignedAsTheyAreSent) {
         EXPECT_EQ(value_of(post.last, "API-Sign"),
                   base64(hmac_sha512("secret", "/0/private/CancelOrder" + sha256(nonce + body))));
     }
+}
+
+TEST(CoinbaseRequests, CarryATokenThatTheirKeyHasSigned) {
+    const std::string seed = bytes_of("9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60"),
+                      public_part =
+                          bytes_of("d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a");
+    const CoinbaseAccess access = *CoinbaseAccess::read("name\n", base64(seed + public_part));
+    Post post;
+    (void)CoinbaseBackend(access, "USD", post.outside()).cancel({.venue_id = "1"});
+    const std::string token = value_of(post.last, "Authorization");
+    const std::size_t end = token.rfind('.'), begin = std::string_view("Bearer ").size();
+    const std::string header = base64_for_addresses(R"({"alg":"EdDSA","kid":"name","nonce":"7","typ":"JWT"})");
+    EXPECT_TRUE(token.starts_with("Bearer " + header + ".")) << token;
+    EXPECT_EQ(token.substr(end + 1), base64_for_addresses(access.key.sign(token.substr(begin, end - begin))));
 }
 
 TEST(Grid, KeepsToLotsAndTicks) {

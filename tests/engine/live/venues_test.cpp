@@ -200,8 +200,8 @@ TEST_P(EachVenue, IsLookedAtWithoutAnOrder) {
     market.network.clock_error = 2'500;
     const std::string seen = joined(market.open().look_at(market.symbol(0)), "\n");
     EXPECT_TRUE(seen.starts_with("the account: 99")) << seen;
-    for (const char* part : {"free, 3 ", " at prices in steps of 0.01", "its price: 100 USD",
-                             "last hour: 0 that", "last hour: 1\n", "s ahead of the venue's"})
+    for (const char* part : {"free, 3 ", " at prices in steps of 0.01\n", "its price: 100 USD",
+                             "last hour: 0 that", "fills of the last hour: 1", "s ahead of the venue's"})
         EXPECT_TRUE(seen.contains(part)) << part << " in\n" << seen;
     EXPECT_EQ(market.exchange.orders.size(), 1);
 }
