@@ -58,7 +58,8 @@ Ref without_missing(PyObject* column) {
     if (!type) return Ref::to(column);
     if (offers(column, "fill_null")) {
         const bool is_number = call(attribute(type.get(), "is_numeric").get()).get() == Py_True;
-        return is_number ? filled(as_reals("cast"), "fill_null") : Ref::to(column);
+        if (!is_number) return Ref::to(column);
+        return has_nulls(column) ? filled(as_reals("cast"), "fill_null") : as_reals("cast");
     }
     const bool knows_missing = offers(type.get(), "na_value") && is_numeric(column);
     return knows_missing ? as_reals("astype") : Ref::to(column);

@@ -53,7 +53,8 @@ struct Dates {
 // dates that are in order, too.
 bool are_in_order(PyObject* dates) {
     if (offers(dates, "is_sorted")) {
-        return result_of(result_of(dates, "drop_nulls").get(), "is_sorted").get() == Py_True;
+        const Ref known = has_nulls(dates) ? result_of(dates, "drop_nulls") : Ref::to(dates);
+        return result_of(known.get(), "is_sorted").get() == Py_True;
     }
     constexpr const char* rises = "is_monotonic_increasing";
     return !offers(dates, rises) || says(dates, rises) || says(result_of(dates, "dropna").get(), rises);

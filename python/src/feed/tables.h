@@ -18,6 +18,11 @@ std::invoke_result_t<Look> tried(Look look) {
     }
 }
 
+// Whether a series of polars has any. To fill or to drop none takes it longer than a feed.
+inline bool has_nulls(PyObject* series) {
+    return From<std::int64_t>::convert(call(attribute(series, "null_count").get()).get()) > 0;
+}
+
 // The columns of a frame or of a dict. Other rows, such as a series or a list, are no table.
 class Table {
 public:
