@@ -87,10 +87,10 @@ void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
     const double equity = account.equity();
     double asked = 0.0, held = 0.0, ordered = 0.0, most = std::numeric_limits<double>::infinity();
     for (const Pick& pick : picks) {
-        const double size =
-            std::fabs(pick.member->sizing.value().value_or(0.0) * pick.scale) * account.deployment();
-        const bool can_hold = pick.side && (*pick.side == Side::buy || account.can_short());
-        if (!can_hold || !std::isfinite(size)) continue;
+        if (!pick.side || (*pick.side == Side::sell && !account.can_short())) continue;
+        const double wanted = pick.member->sizing.value().value_or(0.0),
+                     size = std::fabs(wanted * pick.scale) * account.deployment();
+        if (!std::isfinite(size)) continue;
         asked += size;
         most = std::fmin(most, account.ceiling(*pick.symbol, Size::value_fraction(size)).multiple);
         if (pick.is_on(*pick.side)) {
@@ -101,6 +101,7 @@ void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
     }
     if (asked > 0.0) asked_.add(asked / most);
     const double part = std::fmin(part_carried(asked, most), part_carried(ordered, most - held));
+    if (part == 1.0) return;
     for (Pick& pick : picks) pick.scale *= part;
 }
 
@@ -110,7 +111,8 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
     Position& position = *member->position;
     if (!side) {
         if (is_flat(held)) {
-            for (const Side of : kSides) stay_out(account, *symbol, of);
+            // The order for it may still wait for a venue that can't be reached.
+            if (!is_flat(account.awaited(*symbol).units)) account.cancel_market(*symbol);
             return;
         }
         account.close(*symbol);
