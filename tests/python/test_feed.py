@@ -267,6 +267,18 @@ def test_what_else_pandas_calls_a_series():
         assert list(identity().feed(numbers)) == FRAME["close"].to_list()
 
 
+def test_tables_of_other_libraries():
+    """All that they have in common is that a column is got by its name."""
+
+    class Table:
+        columns = [[1.0, 2.0]]
+
+        def __getitem__(self, name):
+            return {"close": self.columns[0]}[name]
+
+    assert list(close().feed(Table())) == [1, 2]
+
+
 def test_no_rows():
     for frame in (FRAME[:0], {"close": []}):
         assert len(sma(close(), 3).feed(frame)) == len((close() > 1).feed(frame)) == 0

@@ -23,26 +23,27 @@ inline bool has_nulls(PyObject* series) {
     return From<std::int64_t>::convert(call(attribute(series, "null_count").get()).get()) > 0;
 }
 
-// The columns of a frame or of a dict. Other rows, such as a series or a list, are no table.
+// A frame or a dict of columns. Other rows, such as a series or a list, are no table.
 class Table {
 public:
     explicit Table(PyObject* rows)
         : rows_(rows),
-          names_(PyDict_Check(rows) ? Ref::to(rows) : probed(PyObject_GetAttrString(rows, "columns"))) {}
+          is_table_(PyDict_Check(rows) || probed(PyObject_GetAttrString(rows, "columns"))),
+          knows_names_(offers(rows, "__contains__")) {}
 
-    explicit operator bool() const { return static_cast<bool>(names_); }
+    explicit operator bool() const { return is_table_; }
     PyObject* rows() const { return rows_; }
 
-    // Null where no column has this name.
+    // Null where no column has this name. To be refused takes longer than to ask whether it is there.
     Ref column(std::string_view name) const {
         const Ref key = to_python(name);
-        if (!names_ || !checked(PySequence_Contains(names_.get(), key.get()))) return {};
-        return Ref::owned(PyObject_GetItem(rows_, key.get()));
+        if (!is_table_ || (knows_names_ && !checked(PySequence_Contains(rows_, key.get())))) return {};
+        return probed(PyObject_GetItem(rows_, key.get()));
     }
 
 private:
     PyObject* rows_;  // lent by the caller
-    Ref names_;
+    bool is_table_, knows_names_;
 };
 
 }  // namespace torvex::python
