@@ -1,15 +1,26 @@
 // Where the children of a portfolio meet. Each trades on a ledger of its own. What they ask for on one bar
 // becomes one order for each symbol, and what the account makes of it is shared out among the ledgers, which
-// together always hold what the account does. What the account is told to hold while no child holds any is kept in
-// a ledger that is nobody's.
-//
-// Say one child wants 3 units more, another 1 more and a third 2 less: the account is asked to buy 2. Once it
-// has, each gets what he wanted at the price of that fill, and the two buyers pay its commission. Where the
-// wishes cancel out, the account hears nothing of them: the units change hands at the next open, free of
+// together always hold what the account does. Say one child wants 3 units more, another 1 more and a third 2 less: the
+// account is asked to buy 2. Once it has, each gets what he wanted at the price of that fill, and the two buyers pay its
 // commission.
+//
+// The last ledger is nobody's. It holds what no child does, such as what a process has bought that died before it was saved.
+// Nobody asks to be out of that on each bar, and trades, pays and is saved like any child.
 //
 // On each bar the answers of the account come first (on_fill, on_reject), then the bar itself (update). Then
 // the children ask (ask, protect), and their orders and triggers go out (submit_orders, submit_triggers).
+//
+// The words of this room:
+//   row       the number of a ledger, and of its owner
+//   request   what an owner asks for on a bar: a side and a size
+//   move      the signed units that he trades for it
+//   flow      the moves of all in one symbol; the account's order is for their sum
+//   crossed   a flow whose moves cancel out: they trade it with each other at the next open, free of commission
+//   share     what an owner gets of a fill, as a move
+//   holding   what an owner holds of a symbol
+//   triggers  the prices at which he wants to be out of it
+//   resting   holdings for which orders of the account wait at these prices
+//   due       the money that a rebalance has left a child to be given, or to give
 #pragma once
 
 #include "portfolio/flow.h"
@@ -41,88 +52,88 @@ struct ChildRejection {
     Rejection rejection;
 };
 
-inline constexpr std::uint64_t kNobody =
-    std::numeric_limits<std::uint64_t>::max();  // in place of a child's row
-
 struct Clearing {
-    std::vector<Ledger> ledgers;  // one for each child, as the next two
+    std::vector<Ledger> ledgers;  // one for each child, and nobody's, as the next two
     std::vector<SymbolTable<ExitLevels>> triggers;
     std::vector<SymbolTable<Request>> requests;  // of this bar
-    Ledger unclaimed;                            // what the account holds and no child does
-    SymbolTable<double> told_to_hold;            // the part of it that a closeout has asked for
+    SymbolTable<double> told_to_hold;            // by a closeout, though no child does: nobody keeps it
     Marks marks;
     OrderId next_id;
     SymbolTable<Flow> waiting;               // for an answer of the account
-    SymbolTable<Flow> crossed;               // for the symbol's next open, between the children alone
-    std::vector<GuardedPart> resting;        // what the account was told to guard, with the orders that do so
+    SymbolTable<Flow> crossed;               // for the symbol's next open
+    std::vector<GuardedPart> resting;        // with the orders that wait
     std::vector<ChildRejection> rejections;  // to be handed over
-    std::vector<double> dues;                // which a rebalance has left each child to be given, or to give
+    std::vector<double> dues;                // one for each child, as the next two
     std::vector<double> least_cash;          // that it keeps as it gives
-    std::vector<double> moved;               // to each child since a report has told of it
+    std::vector<double> moved;               // to it since a report has told of it
 
     // Whether this part of a run has had a bar. Before that an account tells of what a process has ordered that died before
     // it was saved: the children will ask for it again.
     bool has_begun = false;
     std::vector<double> opening_cash;
     SymbolBars symbol_bars;             // kept from bar to bar
-    std::vector<Symbol> guarded;        // likewise
+    std::vector<Symbol> to_guard;       // likewise
     std::vector<Flow> cut_exits;        // of this bar's orders, which have filled in part
-    std::vector<GuardedPart> parts;     // that a paper account was given on this bar
+    std::vector<GuardedPart> guarded;   // holdings that a paper account was given on this bar
     SymbolTable<OwnersTarget> targets;  // likewise
 
     explicit Clearing(std::vector<double> opening_cash);
+
+    // --- who has what: clearing.cpp ---
+    std::size_t nobody() const { return ledgers.size() - 1; }
+    std::span<Ledger> children() { return std::span(ledgers).first(nobody()); }
+    std::span<const Ledger> children() const { return std::span(ledgers).first(nobody()); }
+    bool has_siblings() const { return nobody() > 1; }
 
     // Of the account, as far as its fills and its charges tell.
     double equity(const Prices& prices) const;
     double position(const Symbol& symbol) const;
 
-    // What a child holds once it has traded with its siblings. They do so at the next open, and so before
+    // What an owner holds once he has traded with the others. They do so at the next open, and so before
     // anything that fills within the bar, although the price is known only when the bar is taken in.
     double position(std::size_t row, const Symbol& symbol) const;
+    Moves holdings(const Symbol& symbol) const;  // of each child, like that
+
+    // What the children have asked for of a symbol that has had no bar since.
+    const Flow* standing(const Symbol& symbol) const;
 
     // Whether bars only move prices until a child asks for something: nothing waits or is guarded. What the children hold
     // against each other may cost them something, of which the account knows nothing.
     bool is_at_rest() const;
 
-    // What the children have asked for of a symbol that has had no bar since.
-    const Flow* standing(const Symbol& symbol) const;
-
-    // --- what the children ask for on a bar: requests.cpp ---
+    // --- what is asked for on a bar: requests.cpp ---
     Submission ask(std::size_t row, const Symbol& symbol, Side side, Size size);
-    Submission protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price);
     Submission reject(std::size_t row, OrderId id, const Symbol& symbol, WalletError error);
+    void ask_for_nobody();
 
     // Makes a position smaller, unless the child asks for less of it anyway.
     void scale_down(std::size_t row, const Units& most);
 
-    // The requests of a child as positions that its ledger can carry.
+    // The requests of an owner as positions that his ledger can carry.
     void settle_requests(std::size_t row, Wallet& account, const Prices& prices);
 
-    // --- what the account is asked for: orders.cpp, triggers.cpp ---
-    // Gives what the children have taken over, in place of a part of their orders.
-    std::vector<FillShare> submit_orders(Wallet& account);
+    // --- what the account is asked for: orders.cpp ---
+    void submit_orders(Wallet& account);
     // What the orders that wait for a bar come to at its open. A share is of what each child owns then, as it would be if the
     // child were alone. A real account has sent them at once.
     void settle_at_open(const Snapshot& bar, Wallet& account);
+
+    // --- what it guards: triggers.cpp ---
+    Submission protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price);
     void submit_triggers(Wallet& account);
     std::span<GuardedPart> guard();  // what each child holds in the middle of a bar
 
-    // --- what comes back: fills.cpp ---
-    // Each pays for what it holds and has borrowed.
-    void on_charges(const HoldingCharges& charges);
+    // --- what comes back: fills.cpp, charges.cpp ---
     std::vector<FillShare> on_fill(const Fill& fill);
     bool on_reject(const Rejection& rejection);  // whether it was for a child
-    void turn_down(const Flow& flow, WalletError error);
-
+    std::vector<FillShare> give(const Moves& shares, const Fill& fill);
+    void on_charges(const HoldingCharges& charges);
     // Takes the prices of a bar, and gives what the children trade with each other at its open.
     std::vector<FillShare> update(const Snapshot& bar);
 
-    // The units that nobody has asked for. Where a process was killed, its orders have filled, but the children are
-    // back where they were before.
-    std::vector<Units> strays() const;
-    // Children that ask for more take them over at the last prices, and sell what is too much. Others are sold.
-    std::vector<FillShare> claim_strays();
-
+    // --- what they trade with each other: crossings.cpp ---
+    std::vector<FillShare> trade_crossed(const Snapshot& bar);
+    void turn_down(const Flow& flow, WalletError error);
     // Ends what the children hold against each other where the account holds nothing, at the last prices.
     std::vector<FillShare> close_out();
 
@@ -135,9 +146,9 @@ struct Clearing {
             state("ledgers", &Clearing::ledgers),     state("marks", &Clearing::marks),
             state("next_pf_id", &Clearing::next_id),  state("pending", &Clearing::waiting),
             state("protective", &Clearing::triggers), state("resting", &Clearing::resting),
-            state("crossed", &Clearing::crossed),     state("unclaimed", &Clearing::unclaimed),
-            state("dues", &Clearing::dues),           state("told_to_hold", &Clearing::told_to_hold),
-            state("moved", &Clearing::moved),         state("least_cash", &Clearing::least_cash)};
+            state("crossed", &Clearing::crossed),     state("told_to_hold", &Clearing::told_to_hold),
+            state("dues", &Clearing::dues),           state("least_cash", &Clearing::least_cash),
+            state("moved", &Clearing::moved)};
     }
 };
 

@@ -2,10 +2,12 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 
 #include "base/records.h"
 #include "snapshot/saved_symbol.h"
 #include "wallet/order.h"
+#include "wallet/rules.h"
 
 namespace torvex {
 
@@ -17,6 +19,8 @@ struct Request {
     double most = std::numeric_limits<double>::infinity();  // of what it holds, after a rebalance
     double target = 0.0;                                    // the signed units that it comes to, at some prices
 
+    bool wants(double units) const { return size.number != 0.0 && toward(side, units) > 0.0; }  // that side
+
     static constexpr const char* name = "struct Request";
     static constexpr auto fields() {
         return std::tuple{state("side", &Request::side), state("size", &Request::size),
@@ -24,22 +28,40 @@ struct Request {
     }
 };
 
+// Signed units for one ledger: what its owner asks to trade, or his share of what was traded.
+struct Move {
+    std::uint64_t row;  // of the ledger
+    double delta;
+    OrderId id;                        // of the request
+    std::optional<Request> request{};  // absent where the units are all that counts
+    bool is_rest = false;              // of a fill that is for somebody else
+
+    static constexpr const char* name = "struct Leg";
+    static constexpr auto fields() {
+        return std::tuple{state("idx", &Move::row), state("delta", &Move::delta), state("id", &Move::id),
+                          added("request", &Move::request)};
+    }
+};
+using Moves = std::vector<Move>;
+
+double sum(const Moves& moves, auto amount) {
+    double whole = 0.0;
+    for (const Move& move : moves) whole += amount(move);
+    return whole;
+}
+inline double sum(const Moves& moves) { return sum(moves, std::mem_fn(&Move::delta)); }
+
+// Amounts of a move: all of it on one side, or for one ledger.
+inline auto traded_on(Side side) {
+    return [side](const Move& move) { return std::fmax(toward(side, move.delta), 0.0); };
+}
+inline auto moved_by(std::uint64_t row) {
+    return [row](const Move& move) { return move.row == row ? move.delta : 0.0; };
+}
+
 struct Flow {
-    struct Move {
-        std::uint64_t row;                 // of the child
-        double delta;                      // the signed units that it asked to move
-        OrderId id;                        // of its request
-        std::optional<Request> request{};  // absent where the units are all that counts
-
-        static constexpr const char* name = "struct Leg";
-        static constexpr auto fields() {
-            return std::tuple{state("idx", &Move::row), state("delta", &Move::delta), state("id", &Move::id),
-                              added("request", &Move::request)};
-        }
-    };
-
     Symbol symbol{""};
-    std::vector<Move> moves{};
+    Moves moves{};
     double delta = 0.0;              // of all moves together
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
     bool stands = true;              // whether no bar of its symbol has come since
@@ -48,11 +70,7 @@ struct Flow {
         const auto move = std::ranges::find(moves, row, &Move::row);
         return move == moves.end() ? nullptr : &*move;
     }
-    double delta_of(std::uint64_t row) const {
-        double units = 0.0;
-        for (const Move& move : moves) units += move.row == row ? move.delta : 0.0;
-        return units;
-    }
+    double delta_of(std::uint64_t row) const { return sum(moves, moved_by(row)); }
 
     // A child asks for a position. What it trades beside the order changes how far it is from that.
     void trade_beside(std::uint64_t row, double units) {

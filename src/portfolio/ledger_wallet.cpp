@@ -31,7 +31,7 @@ Units LedgerWallet::awaited(const Symbol& symbol) const {
     const double held = ledger_.position(symbol);
     const Request* request = clearing_.requests[row_].find(symbol);
     if (const Flow* flow = waiting(symbol); flow && !request) {
-        const Flow::Move& move = *flow->move_of(row_);
+        const Move& move = *flow->move_of(row_);
         if (!move.request) return {symbol, held + move.delta};
         request = &*move.request;
     }

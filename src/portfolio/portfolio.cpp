@@ -48,7 +48,7 @@ bool Portfolio::update(const BarsAhead& bars) {
     }
     double whole = 0.0;
     is_any_ruined_ = false;
-    for (const Ledger& ledger : clearing_.ledgers) {
+    for (const Ledger& ledger : clearing_.children()) {
         const double equity = attribution_.equity.emplace_back(ledger.equity(clearing_.marks));
         is_any_ruined_ |= equity <= 0.0;
         whole += equity;
@@ -105,7 +105,7 @@ void Portfolio::trade(Wallet& account) {
     const bool is_due = has_gate_bar_ && holds(rebalance_);
     if (is_due || forced_.is_set()) rebalance(account, is_due);
     if (is_any_ruined_) close_ruined(account);
-    deliver(clearing_.submit_orders(account), true);
+    clearing_.submit_orders(account);
     clearing_.submit_triggers(account);
     deliver_rejections();
 }
@@ -154,7 +154,7 @@ void Portfolio::rebalance(const Wallet& account, bool is_due) {
     const std::vector<double> weights = this->weights();
     const double whole = std::accumulate(weights.begin(), weights.end(), 0.0);
     if (!(whole > 0.0 && std::isfinite(whole))) return;
-    clearing_.dues = dues_of(clearing_.ledgers, clearing_.marks, weights);
+    clearing_.dues = dues_of(clearing_.children(), clearing_.marks, weights);
     for (std::size_t row = 0; row < children_.size(); ++row) {
         const Ledger& ledger = clearing_.ledgers[row];
         const double due = clearing_.dues[row];
@@ -176,7 +176,7 @@ void Portfolio::rebalance(const Wallet& account, bool is_due) {
 
 // As far as there is money for it. The rest stays owed until the children have sold as much.
 void Portfolio::move_capital() {
-    const std::vector<double> moved = pay(clearing_.ledgers, clearing_.dues, clearing_.least_cash);
+    const std::vector<double> moved = pay(clearing_.children(), clearing_.dues, clearing_.least_cash);
     for (std::size_t row = 0; row < moved.size(); ++row) {
         if (moved[row] == 0.0) continue;
         for (std::vector<double>* sum : {&moved_, &clearing_.moved}) (*sum)[row] += moved[row];
@@ -193,7 +193,7 @@ void Portfolio::deliver(const std::vector<FillShare>& orders, bool crossed) {
 
 void Portfolio::deliver_rejections() {
     for (const auto& [row, rejection] : std::exchange(clearing_.rejections, {})) {
-        children_[row].strategy->on_reject(rejection);
+        if (row < children_.size()) children_[row].strategy->on_reject(rejection);
         rejections_.push_back(rejection);
     }
 }
@@ -217,12 +217,12 @@ void Portfolio::on_reject(const Rejection& rejection) {
 void Portfolio::close_out(bool was_flattened) {
     if (was_flattened) deliver(clearing_.close_out(), true);
     clearing_.told_to_hold = {};
-    for (const auto& [symbol, units] : clearing_.unclaimed.held()) clearing_.told_to_hold[symbol] = units;
+    for (const auto& [symbol, units] : clearing_.ledgers.back().held()) clearing_.told_to_hold[symbol] = units;
     if (attribution_.equity.empty()) return;
     std::ranges::fill(clearing_.moved, 0.0);  // the last bar tells of it now
     const auto children = static_cast<std::ptrdiff_t>(children_.size());
     auto last = attribution_.equity.end() - children;
-    for (const Ledger& ledger : clearing_.ledgers) *last++ = ledger.equity(clearing_.marks);
+    for (const Ledger& ledger : clearing_.children()) *last++ = ledger.equity(clearing_.marks);
     std::ranges::copy(moved_, attribution_.moved.end() - children);
 }
 
@@ -233,11 +233,9 @@ bool Portfolio::trades(const Symbol& symbol) const {
 
 std::vector<Units> Portfolio::owned_positions() const {
     SymbolTable<double> owned;
-    const auto add = [&](const Ledger& ledger) {
+    for (const Ledger& ledger : clearing_.ledgers) {
         for (const auto& [symbol, held] : ledger.positions) owned[symbol] += held.units;
-    };
-    add(clearing_.unclaimed);
-    std::ranges::for_each(clearing_.ledgers, add);
+    }
     std::vector<Units> positions;
     for (const auto& [symbol, units] : owned) {
         if (!is_flat(units)) positions.push_back({symbol, units});

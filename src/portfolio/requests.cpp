@@ -50,6 +50,16 @@ void fit(Clearing& clearing, std::size_t row, const Means& means, Wallet& accoun
     }
 }
 
+// Whether the price is beyond a trigger of a child, so that the account closes its holding at once.
+bool is_reached(const Clearing& clearing, std::size_t row, const Symbol& symbol) {
+    const ExitLevels* levels = clearing.triggers[row].find(symbol);
+    if (!levels) return false;
+    const double way = clearing.ledgers[row].position(symbol) < 0.0 ? -1.0 : 1.0,
+                 price = clearing.marks(symbol);
+    return (levels->stop && way * (price - *levels->stop) <= 0.0) ||
+           (levels->take_profit && way * (price - *levels->take_profit) >= 0.0);
+}
+
 }  // namespace
 
 Submission Clearing::reject(std::size_t row, OrderId id, const Symbol& symbol, WalletError error) {
@@ -67,6 +77,24 @@ Submission Clearing::ask(std::size_t row, const Symbol& symbol, Side side, Size 
     return id;
 }
 
+// All that is nobody's is to go, but for what a closeout has told the account to hold. Where it makes up for a child whose stop
+// traded as a process died, that child is out.
+void Clearing::ask_for_nobody() {
+    for (const auto& [symbol, units] : ledgers[nobody()].held()) {
+        const double* told = told_to_hold.find(symbol);
+        const double kept = std::clamp(told ? *told : 0.0, std::fmin(units, 0.0), std::fmax(units, 0.0));
+        if (is_flat(units - kept, units)) continue;
+        ask(nobody(), symbol, kept < 0.0 ? Side::sell : Side::buy, Size::units(kept));
+        for (std::size_t row = 0; row < nobody(); ++row) {
+            const double held = ledgers[row].position(symbol);
+            const Request* request = requests[row].find(symbol);
+            const bool stays = !request || request->wants(held);
+            if (held * units < 0.0 && stays && is_reached(*this, row, symbol))
+                ask(row, symbol, Side::buy, Size::units(0.0));
+        }
+    }
+}
+
 void Clearing::scale_down(std::size_t row, const Units& most) {
     const Symbol& symbol = most.symbol;
     if (!requests[row].find(symbol)) {
@@ -82,7 +110,7 @@ void Clearing::scale_down(std::size_t row, const Units& most) {
 void Clearing::settle_requests(std::size_t row, Wallet& account, const Prices& prices) {
     if (requests[row].empty()) return;
     const Ledger& ledger = ledgers[row];
-    const double owed = std::fmax(-dues[row], 0.0);  // to its siblings
+    const double owed = row == nobody() ? 0.0 : std::fmax(-dues[row], 0.0);  // to its siblings
     Means means{ledger.cash - owed, ledger.equity(prices) - owed, 0.0, account.deployment()};
     for (auto& [symbol, request] : requests[row]) {
         const double held = means.position = ledger.position(symbol);
@@ -90,7 +118,7 @@ void Clearing::settle_requests(std::size_t row, Wallet& account, const Prices& p
         const bool is_scaled_down = request.target * held > 0.0 && std::fabs(request.target) > request.most;
         if (is_scaled_down) request.target = std::copysign(request.most, held);
     }
-    if (ledgers.size() > 1)
+    if (has_siblings())
         fit(*this, row, means, account, prices);  // the account itself fits what an only child asks for
 }
 

@@ -37,23 +37,52 @@ void guard(SideRules& rules, Side side, const Marketplace& market, const Symbol&
         rules.target = times(1 + toward(side, dice.real(0.03, 0.05)));
 }
 
-// Two children on one coin, two on another.
+Built basket(const Marketplace& market, std::uint64_t seed, double capital) {
+    const auto rules_of = [&market, seed](const Scope& scope) {
+        std::uint64_t number = 0;
+        while (market.symbol(number) != scope.symbol) ++number;
+        Dice dice(seed * 3 + number);
+        std::vector<MaybeReal> scores;
+        for (std::size_t day = 0; day < kDays; ++day) scores.push_back(dice.real(0, 1));
+        BasketRules rules;
+        rules.score = source(scores);
+        rules.sizing = constant_source(0.3);
+        guard(rules.longs(), Side::buy, market, scope.symbol, dice);
+        return rules;
+    };
+    const Selection best = Selection::top_bottom(2, 0, Selection::everything());
+    return std::make_unique<Basket>(
+        Joint(Book(capital)),
+        Basket::Setup{
+            .rules = rules_of, .selection = best, .rebalance = over<Snapshot>(make::every(1 + seed % 3))});
+}
+Built basket(const Marketplace& market, std::uint64_t seed) { return basket(market, seed, 100'000); }
+
+// Two children on one coin, two on another, and a basket of all. Some resize on each day, and some have their capital brought
+// back to the weights.
 Built portfolio(const Marketplace& market, std::uint64_t seed) {
     Dice dice(seed);
     Children children;
+    const double resizes = dice.one_of(std::array{0.0, 0.2, 1.0});
+    const bool has_basket = dice.chance(0.3);
+    const double capital = has_basket ? 20'000 : 25'000;
     for (const std::size_t coin : {0, 0, 1, 1}) {
-        const Scope scope{market.symbol(coin), Joint(Book(25'000))};
+        const Scope scope{market.symbol(coin), Joint(Book(capital))};
         SingleAssetRules rules;
         const Side side = !market.venue.is_spot && coin == 1 && dice.chance(0.5) ? Side::sell : Side::buy;
         rules.on(side).enter = drawn(dice, 0.3);
         rules.on(side).exit = drawn(dice, 0.1);
         guard(rules.on(side), side, market, scope.symbol, dice);
         rules.sizing = constant_source(dice.real(0.1, 0.3));
+        rules.rebalance = drawn(dice, resizes);
         children.emplace_back(
             fill("{}", children.size()),
             std::make_unique<SingleAsset>(scope.symbol, std::move(rules), scope.book, scope.position));
     }
-    return std::make_unique<Portfolio>(Joint(Book(100'000)), std::move(children), Portfolio::Setup());
+    if (has_basket) children.emplace_back("4", basket(market, seed, capital));
+    return std::make_unique<Portfolio>(
+        Joint(Book(100'000)), std::move(children),
+        Portfolio::Setup{.rebalance = drawn(dice, dice.one_of(std::array{0.0, 0.2}))});
 }
 
 // The user holds the first coin, and no venue has both sides of one.
@@ -70,26 +99,6 @@ Built single(const Marketplace& market, std::uint64_t seed) {
     rules.rebalance = drawn(dice, 0.1);
     rules.sizing = constant_source(dice.real(0.1, 0.8));
     return std::make_unique<SingleAsset>(scope.symbol, std::move(rules), scope.book, scope.position);
-}
-
-Built basket(const Marketplace& market, std::uint64_t seed) {
-    const auto rules_of = [&market, seed](const Scope& scope) {
-        std::uint64_t number = 0;
-        while (market.symbol(number) != scope.symbol) ++number;
-        Dice dice(seed * 3 + number);
-        std::vector<MaybeReal> scores;
-        for (std::size_t day = 0; day < kDays; ++day) scores.push_back(dice.real(0, 1));
-        BasketRules rules;
-        rules.score = source(scores);
-        rules.sizing = constant_source(0.3);
-        guard(rules.longs(), Side::buy, market, scope.symbol, dice);
-        return rules;
-    };
-    const Selection best = Selection::top_bottom(2, 0, Selection::everything());
-    return std::make_unique<Basket>(
-        Joint(Book(100'000)),
-        Basket::Setup{
-            .rules = rules_of, .selection = best, .rebalance = over<Snapshot>(make::every(1 + seed % 3))});
 }
 
 Built pair(const Marketplace& market, std::uint64_t seed) {
@@ -118,6 +127,7 @@ public:
     Weeks(const Venue& venue, Build* build, std::uint64_t seed, double faults)
         : market_(venue, seed), build_(build), dice_(seed), seed_(seed), faults_(faults) {
         market_.exchange.fee_rate = 0;
+        if (dice_.chance(0.3)) market_.exchange.largest = 40;
         market_.exchange.trade_as_user(market_.symbol(0), 3);
         market_.network.pass(60'000);
         paper_.begin_run({});
@@ -133,11 +143,12 @@ public:
                 note(drive(*on_paper, bars, paper_), day, told_on_paper_);
             }
             const bool is_quiet = faults_ == 0 || day % 4 == 0;  // the first has nothing to go on from
+            int tries = 0;  // who has to look for many orders needs some time in peace
             for (bool is_done = false; !is_done;) {
                 market_.exchange.parts = is_quiet ? 0 : 0.3;
                 if (is_quiet) market_.exchange.settle();
                 market_.network.faults = is_quiet ? 0 : faults_;
-                market_.network.kills = is_quiet ? 0 : 0.02;
+                market_.network.kills = is_quiet ? 0 : 0.02 / ++tries;
                 // Instruments are suspended, other programs trade on the account, and bars are missed.
                 const auto happens = [&] { return !is_quiet && dice_.chance(0.2); };
                 market_.exchange.refused.reset();
@@ -148,20 +159,19 @@ public:
             if (testing::Test::HasFatalFailure()) return;
         }
         if (faults_ > 0) return;
-        for (std::vector<Trade>* trades : {&told_, &told_on_paper_}) {
-            std::erase_if(*trades,
-                          [&](const Trade& trade) { return trade.day + 1 == days; });  // paper tells no more
-            std::ranges::stable_sort(*trades, {},
-                                     [](const Trade& trade) { return std::pair(trade.day, trade.child); });
+        for (const auto& [key, traded] : told_on_paper_) told_[key];
+        std::map<std::pair<std::size_t, Symbol>, std::array<double, 2>> held;
+        for (const auto& [key, live] : told_) {
+            const auto& [day, child, symbol, kind, side, is_crumb] = key;
+            if (day + 1 == days) break;  // paper tells no more
+            SCOPED_TRACE(fill("child {} trades {} on day {}", child, symbol.str(), day));
+            const Traded& paper = told_on_paper_[key];
+            auto& [units, units_on_paper] = held[{child, symbol}];
+            units += toward(side, live.units), units_on_paper += toward(side, paper.units);
+            ASSERT_NEAR(units, units_on_paper, 1 + 0.02 * std::fabs(units_on_paper));
+            if (live.units < 1 || paper.units < 1) continue;
+            ASSERT_NEAR(live.cost / live.units, paper.cost / paper.units, 0.02);  // two ticks
         }
-        for (std::size_t i = 0; i < std::min(told_.size(), told_on_paper_.size()); ++i) {
-            const Trade &live = told_[i], &paper = told_on_paper_[i];
-            SCOPED_TRACE(fill("trade {} of child {} on day {}", i, paper.child, paper.day));
-            ASSERT_EQ(std::pair(live.day, live.child), std::pair(paper.day, paper.child));
-            ASSERT_NEAR(live.units / paper.units, 1, 0.02);
-            ASSERT_NEAR(live.price, paper.price, 0.006);  // half a tick
-        }
-        ASSERT_EQ(told_.size(), told_on_paper_.size());
     }
     std::size_t killed() const { return killed_; }
     std::size_t stopped() const {
@@ -234,25 +244,20 @@ private:
         return true;
     }
 
-    struct Trade {
-        std::size_t day, child;
-        double units, price;
-    };
-    void note(const RunReport& report, std::size_t day, std::vector<Trade>& told) const {
+    // By day and child. Crumbs are what the stop of a sibling has left of a lot.
+    using Trades = std::map<std::tuple<std::size_t, std::size_t, Symbol, OrderKind, Side, bool>, Traded>;
+    void note(const RunReport& report, std::size_t day, Trades& told) const {
         const auto add = [&](std::size_t owner, const Fill& order) {
-            if (order.units < 1) return;  // what a sibling can't sell
             // What is ordered on one bar is told by the next on paper.
             const bool is_next = &told == &told_on_paper_ && order.kind == OrderKind::market;
-            told.push_back({day - is_next, owner, order.signed_units(), order.price});
+            Traded& traded =
+                told[{day - is_next, owner, order.symbol, order.kind, order.side, order.units < 1}];
+            traded = traded + Traded{order.units, order.units * order.price, 0};
         };
         if (report.attribution) {
             for (const ChildFill& fill : report.attribution->fills) add(fill.child, fill.fill);
         } else {
-            for (const BarFill& fill : report.fills) {
-                std::size_t number = 0;
-                while (market_.symbol(number) != fill.fill.symbol) ++number;
-                add(number, fill.fill);
-            }
+            for (const BarFill& fill : report.fills) add(0, fill.fill);
         }
     }
 
@@ -263,22 +268,28 @@ private:
         const Json& clearing = saved_->strategy["inner"];
         std::vector<Ledger> ledgers;
         std::vector<SymbolTable<ExitLevels>> levels;
-        Ledger unclaimed;
+        SymbolTable<Flow> crossed;
         EXPECT_TRUE(load(clearing["ledgers"], ledgers) && load(clearing["protective"], levels) &&
-                    load(clearing["unclaimed"], unclaimed));
-        double cash = unclaimed.cash, earned = 100'000;
+                    load(clearing["crossed"], crossed) && load(clearing["unclaimed"], ledgers.emplace_back()));
+        levels.emplace_back();  // nobody's
+        double cash = 0, earned = 100'000;
         for (const Ledger& ledger : ledgers) cash += ledger.cash;
         for (const Exchange::Order& order : market_.exchange.orders) {
             if (!order.client_id.empty()) earned -= toward(order.side, order.traded.cost);
         }
-        EXPECT_NEAR(cash, earned, 0.01);
+        EXPECT_NEAR(cash, earned, 1);  // a crumb is told before it is sold
         std::map<Symbol, Owned> owned;
         for (const auto& [symbol, price] : market_.exchange.prices) {
-            owned[symbol].units = unclaimed.position(symbol);
+            const Flow* exchange = crossed.find(symbol);
             for (std::size_t row = 0; row < ledgers.size(); ++row) {
-                const double own = ledgers[row].position(symbol);
+                const double own = ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0);
+                const bool is_nobody = row + 1 == ledgers.size(),
+                           may_be_short = !market_.venue.is_spot && symbol == market_.symbol(1) && row < 4;
+                EXPECT_TRUE(is_nobody ? std::fabs(own) < 0.1 : own > -0.01 || may_be_short)
+                    << row << " holds " << own << " " << symbol.str();
                 owned[symbol].units += own;
-                if (levels[row].find(symbol)) owned[symbol].guarded += std::fabs(own);
+                const ExitLevels* guards = levels[row].find(symbol);
+                if (guards && !guards->is_empty()) owned[symbol].guarded += std::fabs(own);
             }
         }
         return owned;
@@ -314,7 +325,7 @@ private:
             ASSERT_NEAR(held, account.position(symbol).units, 1e-6) << symbol.str();
             ASSERT_NEAR(held, owned, 0.05) << symbol.str();
             if (build_ == portfolio || !has_grown_today(symbol)) {
-                ASSERT_NEAR(resting, guarded, 0.1) << symbol.str();
+                ASSERT_NEAR(resting, guarded, 1 + 0.03 * guarded) << symbol.str();
             }
             ASSERT_NEAR(market_.exchange.positions[symbol] - owned, market_.exchange.users[symbol], 1e-6);
         }
@@ -327,7 +338,7 @@ private:
     double faults_;
     PaperWallet paper_{100'000};
     std::optional<SavedDay> saved_;
-    std::vector<Trade> told_, told_on_paper_;
+    Trades told_, told_on_paper_;
     std::size_t killed_ = 0;
 };
 

@@ -148,9 +148,27 @@ TEST(Portfolio, BuysNothingTwiceAfterItWasKilled) {
         const std::vector<Snapshot> bars = bars_of(btc, {100, 100, 100});
         const RunReport report = run(portfolio, bars, account);
         EXPECT_EQ(account.position(btc).units, is_asked_anew ? 10 : 0);
-        EXPECT_EQ(told(*report.attribution),
-                  is_asked_anew ? "1: a buys 12 BTC at 100, crossed; 1: a sells 2 BTC at 100" : "");
+        EXPECT_EQ(told(*report.attribution), is_asked_anew ? "1: a buys 10 BTC at 100" : "");
     }
+}
+
+// Though a child asks for something on each bar.
+TEST(Portfolio, SellsWhatIsNobodysBesideAChildThatResizes) {
+    const auto built = [] {
+        return portfolio_of({{.name = "a", .enter_long = "1", .size = 0.5, .resize = "1"}, {.name = "b"}});
+    };
+    Portfolio before = built(), after = built();
+    PaperWallet account(5000);
+    run(before, bars_of(btc, {100, 100}), account);
+    std::string state = before.save_state().write();
+    const std::string_view nothing = R"("unclaimed":{"cash":0.0,"positions":{}})";
+    state.replace(state.find(nothing), nothing.size(), R"("unclaimed":{"cash":-2000,"positions":{"BTC":20}})");
+    ASSERT_TRUE(after.load_state(*parse_json(state)));
+    account.set_position({btc, 25});
+    account.update(btc, flat(100));
+    EXPECT_EQ(told(run(after, bars_of(btc, {110, 120, 130}), account)),
+              "1: sell 20.416667 BTC at 120, market 3; 2: sell 0.176282 BTC at 130, market 4");
+    EXPECT_DOUBLE_EQ(account.position(btc).units, after.owned_positions()[0].units);
 }
 
 TEST(Portfolio, GoesOnWhileAChildHasNoReading) {
@@ -696,9 +714,9 @@ TEST(Portfolio, RefusesTheStateOfAnother) {
         {R"({"inner":{"ledgers":[{"positions":{}}]}})", "inner > ledgers: missing field `cash`"},
         {R"({"inner":{"ledgers":[{"cash":1,"positions":{}}]}})",
          "inner > the state is not one of these 2 children"},
-        {R"({"inner":{"resting":[{"symbol":"BTC","owner":2,"units":1}]}})",
+        {R"({"inner":{"resting":[{"symbol":"BTC","owner":3,"units":1}]}})",
          "inner > the state is not one of these 2 children"},
-        {R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[2,1,0]],"market_delta":1}}}})",
+        {R"({"inner":{"pending":{"BTC":{"symbol":"BTC","legs":[[3,1,0]],"market_delta":1}}}})",
          "inner > the state is not one of these 2 children"},
         {R"({"inner":{"owners":{"5x":0}}})", "inner > owners: invalid value: string \"5x\", expected u64"},
         {R"({"inner":{"owners":{"5":2}}})",

@@ -1,0 +1,86 @@
+// Fills that answer no order of the children.
+#include <algorithm>
+
+#include "portfolio/shares.h"
+
+namespace torvex {
+namespace {
+
+// What the owner of a holding gets of a fill that closes it. Venues trade whole lots, and what orders come to shifts a little
+// between siblings who resize together: once all of the order has filled, he is out, and what is left falls to his siblings.
+double closed(GuardedPart& holding, double held, const Fill& fill) {
+    const double most = std::fmax(toward(fill.side, -held), 0.0);
+    const bool is_out =
+        fill.requested_units + kFlat >= kMateriallyFitted * std::fmin(std::fabs(holding.units), most);
+    holding.units += fill.signed_units();
+    return toward(fill.side, is_out ? most : std::fmin(fill.units, most));
+}
+
+// The only child of which a fill has closed all. Nothing, where there are several.
+Moves close_one(Clearing& clearing, const Fill& fill) {
+    Moves closed;
+    for (const Move& own : clearing.holdings(fill.symbol)) {
+        const double held = toward(fill.side, -own.delta);
+        if (std::fabs(held - fill.units) <= kLot * held)
+            closed.push_back({own.row, -own.delta, clearing.next_id.take()});
+    }
+    return closed.size() == 1 ? closed : Moves();
+}
+
+// Those whose triggers the price has reached, one after another.
+Moves reached_by(Clearing& clearing, const Fill& fill) {
+    std::vector<std::pair<double, Move>> reached;
+    for (const Move& own : clearing.holdings(fill.symbol)) {
+        const ExitLevels* levels = clearing.triggers[own.row].find(fill.symbol);
+        const double held = toward(fill.side, -own.delta);
+        if (!levels || !levels->of(fill.kind) || !(held > 0.0)) continue;
+        const bool is_fallen_to = (fill.side == Side::sell) == (fill.kind == OrderKind::stop);
+        const double level = *levels->of(fill.kind);
+        reached.push_back({is_fallen_to ? -level : level, {own.row, held, {}}});
+    }
+    std::ranges::stable_sort(reached, {}, &std::pair<double, Move>::first);
+    Moves shares;
+    double rest = fill.units;
+    for (const auto& [level, own] : reached) {
+        const double units = std::fmin(own.delta, rest);
+        rest -= units;
+        if (!is_flat(units)) shares.push_back({own.row, toward(fill.side, units), clearing.next_id.take()});
+    }
+    return shares;
+}
+
+}  // namespace
+
+Moves shares_of_all(Clearing& clearing, const Fill& fill) {
+    clearing.crossed.erase(fill.symbol);
+    Moves shares = clearing.holdings(fill.symbol);
+    for (Move& share : shares) share = {share.row, -share.delta, clearing.next_id.take()};
+    const Flow* flow = clearing.waiting.find(fill.symbol);
+    if (flow && flow->order < fill.id) clearing.waiting.erase(fill.symbol);
+    return shares;
+}
+
+Moves shares_of_found(Clearing& clearing, const Fill& fill) {
+    const std::optional order(fill.id);
+    if (const auto own = std::ranges::find(clearing.guarded, order, &GuardedPart::order);
+        own != clearing.guarded.end())
+        return {{own->owner, fill.signed_units(), clearing.next_id.take()}};
+    if (const auto own = std::ranges::find(clearing.resting, order, &GuardedPart::order);
+        own != clearing.resting.end()) {
+        const double held = clearing.position(own->owner, fill.symbol);
+        return {{own->owner, closed(*own, held, fill), clearing.next_id.take()}};
+    }
+    // Nobody remembers whose order it was: a process has died since.
+    if (is_protective(fill.kind)) {
+        const Moves only = close_one(clearing, fill);
+        return only.empty() ? reached_by(clearing, fill) : only;
+    }
+    if (is_flat(clearing.position(fill.symbol) + fill.signed_units(), fill.units))
+        return shares_of_all(clearing, fill);
+    if (clearing.has_begun || fill.kind != OrderKind::market) return {};
+    const Moves only = close_one(clearing, fill);
+    // Until somebody asks for it again.
+    return only.empty() ? Moves{{clearing.nobody(), fill.signed_units(), {}}} : only;
+}
+
+}  // namespace torvex
