@@ -23,14 +23,15 @@ Portfolio::Portfolio(Joint<Book> book, Children children, Setup setup)
       children_(std::move(children)),
       weights_(weights_for(children_, std::move(setup.weights))),
       clearing_(split(book_->equity(), weights_)),
-      shares_(std::move(setup.shares)),
+      moving_weights_(std::move(setup.moving_weights)),
       rebalance_(std::move(setup.rebalance)),
       scale_down_(setup.scale_down),
       moved_(children_.size()) {
-    ensure(shares_.empty() || shares_.size() == children_.size(), "a portfolio needs a share for each child");
+    ensure(moving_weights_.empty() || moving_weights_.size() == children_.size(),
+           "a portfolio needs a share for each child");
     patience_.add(rebalance_);
-    for (std::size_t row = 0; row < shares_.size(); ++row) {
-        patience_.add(shares_[row], children_[row].strategy->shape().series);
+    for (std::size_t row = 0; row < moving_weights_.size(); ++row) {
+        patience_.add(moving_weights_[row], children_[row].strategy->shape().series);
     }
     for (const PortfolioChild& child : children_) attribution_.names.push_back(child.name);
 }
@@ -40,7 +41,7 @@ bool Portfolio::update(const BarsAhead& bars) {
     deliver(clearing_.update(bar), true);
     deliver_rejections();
     has_gate_bar_ = rebalance_->shape().series.is_any_in(bar);
-    for (const Source& share : shares_) has_gate_bar_ |= share->shape().series.is_any_in(bar);
+    for (const Source& share : moving_weights_) has_gate_bar_ |= share->shape().series.is_any_in(bar);
     bool has_bar = has_gate_bar_;
     for (PortfolioChild& child : children_) {
         has_bar |= child.has_bar = child.strategy->update(bars);
@@ -60,7 +61,7 @@ bool Portfolio::update(const BarsAhead& bars) {
     if (!has_gate_bar_) return has_bar;
     book_->mark_equity(whole);
     move_capital();
-    for (Source& share : shares_) share.update(bars);
+    for (Source& share : moving_weights_) share.update(bars);
     rebalance_.update(bars);
     patience_.take(bar);
     return true;
@@ -124,7 +125,7 @@ void Portfolio::close_ruined(Wallet& account) {
 
 // A child whose share can't be told, for want of a bar, is left with what it has.
 bool Portfolio::keeps_capital(std::size_t row) const {
-    return !shares_.empty() && lacks_bar(shares_[row].value());
+    return !moving_weights_.empty() && lacks_bar(moving_weights_[row].value());
 }
 
 // What a child keeps is its weight, and the others share the rest. If none of them has a weight, the sum is no number,
@@ -134,8 +135,8 @@ std::vector<double> Portfolio::weights() const {
     std::vector<double> weights;
     double told = 0.0, rest = 0.0;
     bool is_any_kept = false;
-    for (std::size_t row = 0; row < shares_.size(); ++row) {
-        weights.push_back(std::fmax(shares_[row].value().value_or(0.0), 0.0));
+    for (std::size_t row = 0; row < moving_weights_.size(); ++row) {
+        weights.push_back(std::fmax(moving_weights_[row].value().value_or(0.0), 0.0));
         told += weights[row];
         if (keeps_capital(row)) {
             is_any_kept = true;
@@ -144,7 +145,7 @@ std::vector<double> Portfolio::weights() const {
         }
     }
     if (!is_any_kept) return told > 0.0 ? weights : weights_;
-    for (std::size_t row = 0; row < shares_.size(); ++row) {
+    for (std::size_t row = 0; row < moving_weights_.size(); ++row) {
         weights[row] = keeps_capital(row) ? worth(row) : weights[row] * rest / told;
     }
     return weights;
@@ -255,7 +256,7 @@ void Portfolio::reset() {
 
 Shape Portfolio::shape() const {
     std::vector<Shape> shapes{rebalance_->shape()};
-    for (const Source& share : shares_) shapes.push_back(share->shape());
+    for (const Source& share : moving_weights_) shapes.push_back(share->shape());
     for (const PortfolioChild& child : children_) shapes.push_back(child.strategy->shape());
     return Shape::over(shapes);
 }

@@ -1,10 +1,10 @@
-// Several strategies on one account. Each trades a part of the capital as if that were an account of its own
+// Several strategies on one account. Each trades a share of the capital as if that were an account of its own
 // (clearing.h). On the bars of a gate the capital goes back to the weights; between them each child keeps what
 // it earns.
 #pragma once
 
+#include "portfolio/children.h"
 #include "portfolio/clearing.h"
-#include "portfolio/parts.h"
 #include "strategies/book.h"
 #include "strategies/patience.h"
 #include "strategies/strategy_of.h"
@@ -14,13 +14,13 @@ namespace torvex {
 class Portfolio final : public StrategyOf<Portfolio>, public PositionOwners {
 public:
     struct Setup {
-        std::vector<double> weights{};  // none: all children have the same
-        Shares shares{};                // count instead of the weights while one of them is above 0
+        std::vector<double> weights{};   // none: all children have the same
+        MovingWeights moving_weights{};  // count instead of the others while one of them is above 0
         Signal rebalance = constant_signal(false);
         ScaleDown scale_down = proportional;
     };
 
-    // The book is told what the portfolio is worth. The shares may read it.
+    // The book is told what the portfolio is worth. The moving weights may read it.
     Portfolio(Joint<Book> book, Children children, Setup setup);
 
     bool update(const BarsAhead& bars) override;
@@ -53,7 +53,7 @@ public:
                           bare_part("bars_seen", &Portfolio::patience_),
                           part_as_built("has_begun", &Portfolio::has_begun_),
                           part_as_built("rebalance", &Portfolio::rebalance_),
-                          bare_part("share_indicators", &Portfolio::shares_),
+                          bare_part("share_indicators", &Portfolio::moving_weights_),
                           bare_part("children", &Portfolio::children_)};
     }
 
@@ -73,9 +73,9 @@ private:
     Children children_;
     std::vector<double> weights_;
     Clearing clearing_;
-    Shares shares_;
+    MovingWeights moving_weights_;
     Signal rebalance_;
-    bool has_gate_bar_ = true;    // one that counts for the rules of a child, or for the gate and the shares
+    bool has_gate_bar_ = true;    // one that counts for the rules of a child, or for the gate and the weights
     bool is_any_ruined_ = false;  // at the end of the current one
     ScaleDown scale_down_;
     BarCount patience_;

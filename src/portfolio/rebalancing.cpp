@@ -14,13 +14,13 @@ double sum(std::span<const double> values) { return std::accumulate(values.begin
 
 std::vector<double> split(double money, std::span<const double> weights) {
     const double whole = sum(weights);
-    std::vector<double> parts(weights.size());
+    std::vector<double> shares(weights.size());
     if (!(whole > 0.0 && std::isfinite(whole))) {
-        parts.front() = money;
+        shares.front() = money;
     } else {
-        std::ranges::transform(weights, parts.begin(), [&](double weight) { return weight * money / whole; });
+        std::ranges::transform(weights, shares.begin(), [&](double weight) { return weight * money / whole; });
     }
-    return parts;
+    return shares;
 }
 
 std::vector<double> dues_of(std::span<const Ledger> ledgers, const Marks& marks,

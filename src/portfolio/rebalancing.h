@@ -11,10 +11,10 @@ namespace torvex {
 
 inline bool is_weight(double weight) { return weight >= 0.0 && std::isfinite(weight); }
 
-// Each child's part of a sum of money. Where the weights come to nothing the first child has all of it.
+// Each child's share of a sum of money. Where the weights come to nothing the first child has all of it.
 std::vector<double> split(double money, std::span<const double> weights);
 
-// What each ledger is to be given for its part of the whole, or to give where that is less than nothing.
+// What each ledger is to be given for its share of the whole, or to give where that is less than nothing.
 std::vector<double> dues_of(std::span<const Ledger> ledgers, const Marks& marks,
                             std::span<const double> weights);
 

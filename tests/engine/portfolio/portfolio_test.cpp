@@ -245,10 +245,10 @@ TEST(Portfolio, BringsTheCapitalBackToTheWeights) {
 
 // What a child owes stays owed. Or it would buy back what it has sold for its siblings.
 TEST(Portfolio, BringsTheCapitalOfChildrenThatResizeToTheWeights) {
-    Portfolio portfolio =
-        portfolio_of({{.name = "a", .enter_long = "10", .resize = "1"},
-                      {.name = "b", .enter_long = "10", .resize = "1", .symbol = eth}},
-                     {.shares = {{constant_source(3), constant_source(1)}}, .rebalance = signal("0010")});
+    Portfolio portfolio = portfolio_of(
+        {{.name = "a", .enter_long = "10", .resize = "1"},
+         {.name = "b", .enter_long = "10", .resize = "1", .symbol = eth}},
+        {.moving_weights = {{constant_source(3), constant_source(1)}}, .rebalance = signal("0010")});
     PaperWallet account(2000);
     const RunReport report = run(portfolio, std::vector(7, quotes({{btc, 100}, {eth, 50}})), account);
     EXPECT_EQ(
@@ -295,7 +295,7 @@ TEST(Portfolio, SellsNoMoreThanWhatAChildGives) {
 TEST(Portfolio, LetsAChildInvestWhatARebalanceGivesIt) {
     const Portfolio portfolio = portfolio_of(
         {{.name = "a", .enter_long = "10", .size = 0.5, .resize = "0010"}, {.name = "b"}, {.name = "c"}},
-        {.shares = {{constant_source(6), constant_source(1), constant_source(2)}},
+        {.moving_weights = {{constant_source(6), constant_source(1), constant_source(2)}},
          .rebalance = signal("0010")});
     EXPECT_EQ(children_of(portfolio, bars_of(btc, {100, 100, 100, 100}), 3000),
               "1: a buys 5 BTC at 100; 3: a buys 5 BTC at 100");
@@ -358,8 +358,9 @@ TEST(Portfolio, ClonesTheBooksOfItsChildrenWithTheWeightsThatReadThem) {
     Children children;
     children.emplace_back("a", std::make_unique<SingleAsset>(btc, rules, first));
     children.emplace_back("b", std::make_unique<SingleAsset>(eth, SingleAssetRules(), second));
-    const Portfolio portfolio(Joint(Book(2000)), std::move(children),
-                              {.shares = {{equity_of(first), equity_of(second)}}, .rebalance = signal("0001")});
+    const Portfolio portfolio(
+        Joint(Book(2000)), std::move(children),
+        {.moving_weights = {{equity_of(first), equity_of(second)}}, .rebalance = signal("0001")});
 
     const std::unique_ptr<Strategy> clone = portfolio.clone();
     PaperWallet account(2000);

@@ -88,7 +88,7 @@ Portfolio random_portfolio(std::uint64_t seed) {
     for (std::size_t i = 0; seed % 3 == 1 && i < children.size(); ++i) {
         std::vector<MaybeReal> shares;
         for (int bar = 0; bar < 1'000; ++bar) shares.push_back(static_cast<double>(random() % 4) - 1.0);
-        setup.shares.push_back(source(shares));
+        setup.moving_weights.push_back(source(shares));
     }
     return Portfolio(Joint(Book(10'000)), std::move(children), std::move(setup));
 }

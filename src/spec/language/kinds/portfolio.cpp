@@ -154,16 +154,16 @@ Result<Children> build_children(const Records& children, const std::vector<Joint
     return built;
 }
 
-Result<Shares> build_shares(const Records& children, const Json& weights, const std::vector<Joint<Book>>& books,
-                            BuildContext context) {
-    Shares shares;
+Result<MovingWeights> build_weights(const Records& children, const Json& weights,
+                                    const std::vector<Joint<Book>>& books, BuildContext context) {
+    MovingWeights moving;
     for (std::size_t row = 0; row < children.size() && !weights.is_null(); ++row) {
         context.book = books[row];
         Result<Source> share = share_of(children, row, weights, context);
         if (!share) return std::unexpected(std::move(share.error()).within_key("weights"));
-        shares.push_back(std::move(*share));
+        moving.push_back(std::move(*share));
     }
-    return shares;
+    return moving;
 }
 
 BuiltStrategy build(const Record& document, BuildContext context) {
@@ -178,8 +178,8 @@ BuiltStrategy build(const Record& document, BuildContext context) {
     if (!books) return within_key("weights", std::move(books));
     Result<Children> built = build_children(children, *books, context);
     if (!built) return std::unexpected(std::move(built.error()));
-    Result<Shares> shares = build_shares(children, weights, *books, context);
-    if (!shares) return std::unexpected(std::move(shares.error()));
+    Result<MovingWeights> moving = build_weights(children, weights, *books, context);
+    if (!moving) return std::unexpected(std::move(moving.error()));
     Result<Signal> rebalance = gate_of(document, context, constant_signal(false));
     if (!rebalance) return std::unexpected(std::move(rebalance.error()));
 
@@ -188,7 +188,7 @@ BuiltStrategy build(const Record& document, BuildContext context) {
     return std::make_unique<Portfolio>(
         context.book, std::move(*built),
         Portfolio::Setup{.weights = std::move(*opening),
-                         .shares = std::move(*shares),
+                         .moving_weights = std::move(*moving),
                          .rebalance = std::move(*rebalance),
                          .scale_down = is_largest_first ? largest_first : proportional});
 }

@@ -28,7 +28,7 @@ struct Children : std::vector<PortfolioChild> {
 };
 
 // Weights that move with the bars.
-struct Shares : std::vector<Source> {
+struct MovingWeights : std::vector<Source> {
     void each_rule(const TellRule& tell) const;
     void join_run(RunCells& cells);
     void clear();

@@ -1,4 +1,4 @@
-#include "portfolio/parts.h"
+#include "portfolio/children.h"
 
 namespace torvex {
 namespace {
@@ -23,7 +23,7 @@ void Children::each_rule(const TellRule& tell) const {
         });
     }
 }
-void Shares::each_rule(const TellRule& tell) const {
+void MovingWeights::each_rule(const TellRule& tell) const {
     for (const Source& share : *this) tell({.shape = share->shape(), .readiness = share->readiness()});
 }
 
@@ -64,15 +64,15 @@ Status Children::load(const Json& saved) {
     return {};
 }
 
-void Shares::join_run(RunCells& cells) {
+void MovingWeights::join_run(RunCells& cells) {
     for (Source& share : *this) share.join_run(cells);
 }
-void Shares::clear() {
+void MovingWeights::clear() {
     for (Source& share : *this) share.clear();
 }
-Json Shares::save() const { return save_items(*this); }
+Json MovingWeights::save() const { return save_items(*this); }
 
-Status Shares::load(const Json& saved) {
+Status MovingWeights::load(const Json& saved) {
     const Result<const Json::List*> states = torvex::states("share_indicators", saved, size(), "");
     if (!states) return std::unexpected(states.error());
     for (std::size_t i = 0; i < size(); ++i) {
