@@ -30,6 +30,15 @@ Doubts misnamed_costs(const BegunRun& run) {
              listed(without_bars), listed(free))};
 }
 
+// What a purchase of one unit slips, on a bar with so much volume.
+double slip_of(const SlippageModel& slippage, double price, double volume) {
+    const Candle bar{price, price, price, price, volume};
+    return slippage.adjust(price, 1.0, Side::buy, OrderKind::market, bar) - price;
+}
+bool goes_by_volume(const SlippageModel& slippage) {
+    return slip_of(slippage, 1.0, 1.0) != slip_of(slippage, 1.0, 1e6);
+}
+
 // One percent of each trade is dear already.
 Doubts commission_in_percent(const BegunRun& run) {
     if (!run.wallet) return {};
@@ -39,6 +48,29 @@ Doubts commission_in_percent(const BegunRun& run) {
         if (share < dear) continue;
         return {fill("a commission takes {} % of each trade in {}: its rate is a fraction, and 0.1 % is 0.001",
                      100.0 * share, symbol.str())};
+    }
+    return {};
+}
+
+// A basis point is a hundredth of a percent, and no market has a spread of a hundredth of that. An amount in money is another
+// share of each price.
+Doubts hardly_any_costs(const BegunRun& run) {
+    if (!run.wallet) return {};
+    constexpr double least = 1e-6;
+    const auto find = [](const char* name, const Symbol& symbol, auto cost_at) -> Doubts {
+        const double share = cost_at(1.0);
+        const bool is_share = std::fabs(cost_at(1024.0) / 1024.0 - share) <= 1e-6 * share;
+        if (!(0.0 < share && share <= least) || !is_share) return {};
+        return {torvex::fill(
+            "the {} of {} is next to nothing: `bps` counts hundredths of a percent, and 0.05 % is 5", name,
+            symbol.str())};
+    };
+    for (const auto& [symbol, costs] : run.wallet->costs()) {
+        const auto spread = [&](double price) { return 2.0 * costs.spread.half_spread(price); };
+        const auto slippage = [&](double price) { return slip_of(costs.slippage, price, 1.0); };
+        Doubts told = find("spread", symbol, spread);
+        if (told.empty() && !goes_by_volume(costs.slippage)) told = find("slippage", symbol, slippage);
+        if (!told.empty()) return told;
     }
     return {};
 }
@@ -85,13 +117,18 @@ Doubts untold_costs(const BegunRun& run) {
                 "have it, which documents and portfolios take",
                 symbol.str(), *column)};
         }
-        const bool goes_by_volume = std::holds_alternative<VolumeParticipationSlippage>(costs->slippage);
         const bool is_told = run.of_frame ? run.of_frame->have_volume : has_any_bar(run, symbol, has_volume);
-        if (goes_by_volume && !is_told)
+        if (!is_told && goes_by_volume(costs->slippage))
             return {fill("the slippage of {} goes by volume, and its bars have none: there is no slippage",
                          symbol.str())};
     }
     return {};
+}
+
+// Each kind of model begins with the one that costs nothing.
+template <class Model>
+bool is_free(const std::optional<Model>& model) {
+    return !model || model->index() == 0;
 }
 
 // Whether a symbol has costs on bars of some intervals, and none where theirs is not known.
@@ -99,7 +136,7 @@ template <class Model>
 bool is_by_interval(const LegConfig<Model>& leg, const std::string& symbol) {
     const bool has_intervals =
         !leg.by_interval.empty() || std::ranges::count(leg.scoped, symbol, &ScopedEntry<Model>::symbol) > 0;
-    return has_intervals && !leg.default_model && !leg.by_symbol.contains(symbol);
+    return has_intervals && is_free(leg.default_model) && !leg.by_symbol.contains(symbol);
 }
 
 void each_leg(const CostConfig& costs, auto look) {
@@ -129,8 +166,7 @@ Doubts unnamed_series(const CostConfig& costs, std::span<const Market::Series> s
 // Whether a trade of ten times the size costs another share of it.
 bool know_amounts(const TradingCosts& costs) {
     const double small = costs.commission.commission(1.0, 1.0), large = costs.commission.commission(10.0, 10.0);
-    return std::fabs(large - 10.0 * small) > 1e-9 * large ||
-           std::holds_alternative<VolumeParticipationSlippage>(costs.slippage);
+    return std::fabs(large - 10.0 * small) > 1e-9 * large || goes_by_volume(costs.slippage);
 }
 
 // Few ask for the account that a search has unless it is told otherwise.
@@ -148,7 +184,8 @@ Doubts small_amounts(const AccountSettings& account, const Market& market) {
 
 Doubts odd_costs(const BegunRun& run) {
     Doubts doubts;
-    for (const auto find : {misnamed_costs, commission_in_percent, untimed_costs, untold_costs}) {
+    for (const auto find :
+         {misnamed_costs, commission_in_percent, hardly_any_costs, untimed_costs, untold_costs}) {
         std::ranges::move(find(run), std::back_inserter(doubts));
     }
     return doubts;
@@ -158,10 +195,10 @@ Doubts doubts_about_intervals(const CostConfig& costs, std::span<const Market::S
                               std::string_view advice) {
     Doubts doubts;
     each_leg(costs, [&](const char* name, const auto& leg) {
-        const auto is_free = [&](const Market::Series& bars) {
+        const auto costs_nothing = [&](const Market::Series& bars) {
             return !bars.stream && is_by_interval(leg, bars.symbol.str());
         };
-        const auto free = std::ranges::find_if(series, is_free);
+        const auto free = std::ranges::find_if(series, costs_nothing);
         if (free == series.end() || !doubts.empty()) return;
         doubts.push_back(fill(
             "the {} of {} is set for some intervals of bars alone, and that of its own is not known: none is charged. {}",

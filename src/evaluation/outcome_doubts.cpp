@@ -85,7 +85,7 @@ Doubts worthless(const EndedRun& run) {
 double days_between(const Snapshot& first, const Snapshot& last) {
     const Atom *begin = first.timed_atom(), *end = last.timed_atom();
     if (!begin || !begin->time || !end || !end->time) return 365.0;
-    return static_cast<double>(end->time->milliseconds - begin->time->milliseconds) / 86'400'000.0;
+    return time_between(*begin->time, *end->time) / 86'400'000.0;
 }
 
 // On how many bars at the end a symbol has none, where that is no night, no weekend and no slow cadence: these are known by
@@ -149,8 +149,8 @@ std::size_t most_together(const RunReport& report) {
     return most;
 }
 
-// Costs alone make a purchase a little smaller. One that wants more than the whole account is not short of cash. And
-// equal parts for all are as they should be: one runs short of what another has gained.
+// Costs alone make a purchase a little smaller. And equal parts for all are as they should be: one runs short of what another
+// has gained.
 Doubts short_of_cash(const EndedRun& run) {
     constexpr double small = 0.9, whole = 1.5, equal_parts = 1.1;
     std::size_t purchases = 0, cut = 0;
@@ -158,7 +158,6 @@ Doubts short_of_cash(const EndedRun& run) {
     for (const auto& [bar, fill] : run.report.fills) {
         if (fill.side != Side::buy) continue;
         const double share = fill.requested_units * fill.price / run.report.equity_curve[bar];
-        if (share > whole) return {};
         largest = std::max(largest, share);
         ++purchases;
         cut += fill.fill_ratio() < small;
@@ -176,6 +175,13 @@ Doubts short_of_cash(const EndedRun& run) {
     if (3 * cut <= purchases) return {};
     const std::size_t together = most_together(run.report);
     if (together < 2 || largest * static_cast<double>(together) <= equal_parts) return {};
+    if (largest > whole) {
+        if (run.rules.asked > whole) return {};  // a basket, of which more is known
+        return {fill(
+            "purchases ask for up to {} times the account, and {} of {} got less or nothing: a size is a fraction, and 10 % is "
+            "0.1",
+            std::round(10.0 * largest) / 10.0, cut, purchases)};
+    }
     return {fill(
         "the cash was short for {} of {} purchases: the order of the symbols' names decides who gets it. A smaller "
         "size leaves some for all, such as 0.1 for ten symbols",
@@ -318,6 +324,7 @@ void take_end(const Strategy& strategy, KnownRules& known) {
 Closes closes_of(std::span<const double> closes) {
     Closes found;
     for (const double close : closes) found.take(close);
+    found.bars = closes.size();
     return found;
 }
 Closes closes_of(std::span<const Snapshot> bars) {
@@ -329,6 +336,7 @@ Closes closes_of(std::span<const Snapshot> bars) {
             found.have_volume |= entry.atom.candle->volume != 0.0;
         }
     }
+    found.bars = bars.size();
     found.bars_a_year = bars_a_year(bars);
     return found;
 }

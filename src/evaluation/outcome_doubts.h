@@ -14,6 +14,7 @@ namespace torvex {
 struct Closes {
     double lowest = std::numeric_limits<double>::infinity(), highest = 0.0, last = 0.0;
     bool have_volume = false;
+    std::size_t bars = 0;
     std::optional<double> bars_a_year{};  // by their times
 
     void take(double close) {
@@ -23,7 +24,7 @@ struct Closes {
     }
 };
 // Some statistics take a variance near zero for none. Whether they did so on a good part of the bars.
-inline bool sees_little(std::uint64_t taken_for_equal, std::size_t bars) { return 4 * taken_for_equal > bars; }
+inline bool sees_little(std::uint64_t taken_for_equal, std::size_t bars) { return 10 * taken_for_equal > bars; }
 extern const char* const kTinyMoves;
 extern const char* const kNoVolume;
 Closes closes_of(std::span<const double> closes);

@@ -1,6 +1,10 @@
 #include "evaluation/rule_doubts.h"
 
+#include <set>
+
 #include "base/text.h"
+#include "evaluation/outcome_doubts.h"
+#include "evaluation/year_doubts.h"
 #include "strategies/rule_facts.h"
 
 namespace torvex {
@@ -35,15 +39,41 @@ const char* fault_of(const RuleFacts& rule, const Prices& prices) {
     return is_far ? "which no price comes near" : nullptr;
 }
 
-// What a level is for a position that opens at the price of a bar.
-MaybeReal level_from(const RuleFacts& rule, const Snapshot& bar, double price) {
+// How many bars there are of the series that a rule goes by, and how many a year has.
+struct Years {
+    std::size_t bars = 0;
+    std::optional<double> bars_a_year{};
+};
+Years year_of(const RuleFacts& rule, const BegunRun& run) {
+    if (run.of_frame) return {run.of_frame->bars, run.of_frame->bars_a_year};
+    const bool is_of_trades = rule.shape.series.is_none();
+    if (rule.shape.series.has_several() || (is_of_trades && !rule.symbol)) return {};
+    const SeriesSet series = is_of_trades ? PickedSeries::prices_of(*rule.symbol) : rule.shape.series;
+    Years years;
+    std::optional<Timestamp> first, last;
+    for (const Snapshot& bar : run.market.bars()) {
+        const Atom* timed = series.is_any_in(bar) ? bar.timed_atom() : nullptr;
+        if (!timed) continue;
+        ++years.bars;
+        last = timed->time;
+        if (!first) first = last;
+    }
+    years.bars_a_year = bars_a_year(years.bars, first, last);
+    return years;
+}
+
+// What a level is, as a share of the price, for a position that opens on a bar at which all is traded at that price.
+double share_of(const RuleFacts& rule, Snapshot bar, double price) {
+    Atom atom = *bar.atom_of(*rule.symbol);
+    atom.candle = Candle{price, price, price, price, atom.candle->volume};
+    bar.assign({*rule.symbol, {}}, std::move(atom));
     RunCells cells;
     Joint<Position> position = *rule.position;
     Chain<Snapshot, double> level = *rule.level;
     position.join_run(cells);
     level.join_run(cells);
     *position = {.size = toward(rule.side, 1.0), .entry = price, .peak = price, .trough = price};
-    return level->update(bar);
+    return level->update(bar).value_or(0.0) / price;
 }
 
 }  // namespace
@@ -93,8 +123,10 @@ Doubts far_stops(const BegunRun& run) {
         if (!doubts.empty() || !may_be_far || !rule.symbol || !rule.position) return;
         const Candle* candle = bar.bar_of(*rule.symbol);
         if (!candle || !candle->has_price()) return;
-        const double left = level_from(rule, bar, candle->close).value_or(0.0) / candle->close;  // 0 is none
+        const double left = share_of(rule, bar, candle->close);  // 0 is none
         if (!(0.0 < left && left < 0.5)) return;
+        // What earlier bars have reached is no share of the price.
+        if (std::fabs(share_of(rule, bar, 2.0 * candle->close) / left - 1.0) > 1e-6) return;
         doubts.push_back(fill(
             "the stop-loss of long positions in {} lies at {} % of the price, where {} % are lost. One that is "
             "{} % below the entry is `!mul {lhs: entry, rhs: {}}`",
@@ -118,6 +150,29 @@ Doubts vain_spreads(const BegunRun& run) {
             "and no price",
             rule.use == Use::stop ? "stop-loss" : "take-profit", rule.side == Side::buy ? "long" : "short",
             *rule.constant, rule.left->str(), rule.right->str(), least, most));
+    });
+    return doubts;
+}
+
+std::string doubt_about_percent(std::string_view number) {
+    return fill("the `{}` of a size is percent here, and counts as a fraction: 10 % is 0.1", number);
+}
+Doubts sizes_in_percent(const BegunRun& run) {
+    const char* number = nullptr;
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        if (rule.shape.in_percent) number = rule.shape.in_percent;
+    });
+    return number ? Doubts{doubt_about_percent(number)} : Doubts();
+}
+
+Doubts odd_years(const BegunRun& run) {
+    Doubts doubts;
+    std::set<double> known{0.0};  // all symbols of a strategy reckon with the same year
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        const double reckoned = rule.shape.bars_per_year;
+        if (!doubts.empty() || rule.shape.built_of > 1 || !known.insert(reckoned).second) return;
+        const auto [bars, year] = year_of(rule, run);
+        doubts = doubts_about_year(bars, year, reckoned, "what a rule reckons by the year depends on it");
     });
     return doubts;
 }

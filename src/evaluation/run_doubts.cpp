@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <map>
 #include <set>
 
 #include "base/text.h"
@@ -30,9 +31,9 @@ std::string letters_of(const std::string& symbol) {
     return letters;
 }
 
-// A universe may list more than the bars have, such as what begins later. It is odd where they carry the same name in
-// another spelling, and nobody asks for that.
-Doubts misnamed_symbols(const BegunRun& run) {
+// A universe may list more than the bars have, such as a whole market. It is odd where they carry the same name in another
+// spelling, and nobody asks for that, or where only a few never come.
+Doubts absent_symbols(const BegunRun& run) {
     constexpr std::size_t some = 20;  // a single day may lack one
     if (run.market.bars().size() < some) return {};
     std::set<std::string> named, read;
@@ -46,15 +47,22 @@ Doubts misnamed_symbols(const BegunRun& run) {
             if (rule.shape.series.reads(carried.symbol)) read.insert(carried.symbol.str());
         }
     });
+    std::map<std::string, std::string> by_letters;
+    for (const std::string& symbol : absent) by_letters.emplace(letters_of(symbol), symbol);
     for (const std::string& symbol : carried_symbols(run.market)) {
         if (named.contains(symbol) || read.contains(symbol)) continue;
-        const auto meant = std::ranges::find(absent, letters_of(symbol), letters_of);
-        if (meant == absent.end()) continue;
+        const auto meant = by_letters.find(letters_of(symbol));
+        if (meant == by_letters.end()) continue;
         return {fill(
             "the strategy lists `{}`, which the bars never carry, and leaves `{}` alone: names have to match exactly",
-            *meant, symbol)};
+            meant->second, symbol)};
     }
-    return {};
+    if (2 * absent.size() > named.size()) return {};
+    const std::vector<std::string> first(absent.begin(),
+                                         std::next(absent.begin(), std::min<std::size_t>(absent.size(), 5)));
+    return {fill("the strategy lists `{}`{}, which the bars never carry: names have to match exactly",
+                 joined(first, "`, `"),
+                 absent.size() > first.size() ? fill(" and {} others", absent.size() - first.size()) : "")};
 }
 
 // What an account can hold of something so dear is lost in roundings.
@@ -72,42 +80,25 @@ Doubts little_cash(const BegunRun& run) {
 }
 
 // A day's bar may come when the day has ended, after those of its hours.
-bool lies_within(std::int64_t time, const Snapshot::Entry& bar) {
+bool lies_within(Timestamp time, const Snapshot::Entry& bar) {
     if (!bar.stream) return false;
     const Result<Frequency> cadence = Frequency::from_str(bar.stream->str());
-    const std::int64_t passed = time - bar.atom.time->milliseconds;
-    return cadence && 0 < passed && passed < static_cast<std::int64_t>(cadence->seconds() * 1000);
+    const double passed = time_between(*bar.atom.time, time);
+    return cadence && 0.0 < passed && passed < 1000.0 * static_cast<double>(cadence->seconds());
 }
 
-// Days that are built of hours are counted, and not read from a clock: where an hour is missing, all later ones are shifted.
 Doubts shifted_days(const BegunRun& run) {
-    constexpr std::int64_t day = 24 * 60 * 60 * 1000;
-    std::set<std::int64_t> built_of;
+    std::set<std::uint64_t> built_of;
     each_rule(run.strategy, [&](const RuleFacts& rule) {
-        if (rule.shape.built_of > 1) built_of.insert(static_cast<std::int64_t>(rule.shape.built_of));
+        if (rule.shape.built_of > 1) built_of.insert(rule.shape.built_of);
     });
     if (built_of.empty()) return {};
-    const auto each_step = [&](auto action) {
-        std::optional<Timestamp> last;
-        for (const Snapshot& bar : run.market.bars()) {
-            const Atom* timed = bar.timed_atom();
-            if (!timed) continue;
-            if (last && last < timed->time) action(*last, timed->time->milliseconds - last->milliseconds);
-            last = timed->time;
-        }
-    };
-    std::int64_t step = day;
-    each_step([&](Timestamp, std::int64_t passed) { step = std::min(step, passed); });
-    if (day % step != 0 || !built_of.contains(day / step)) return {};
-    std::optional<Timestamp> gap;
-    each_step([&](Timestamp last, std::int64_t passed) {
-        if (!gap && (passed - step) % day != 0) gap = last;
-    });
-    if (!gap) return {};
-    return {fill(
-        "days are built of {} bars, and after {} some are missing: all later ones begin at another hour. A series of days "
-        "has none of that: `pick(symbol, freq=\"1d\")`, whose last value `latch` holds",
-        day / step, gap->as_text())};
+    const std::vector<Timestamp> times = times_of(run.market.bars());
+    for (const std::uint64_t bars : built_of) {
+        Doubts told = doubts_about_days(bars, times);
+        if (!told.empty()) return told;
+    }
+    return {};
 }
 
 // Coins whose days begin at midnight, and stocks whose days do so in New York.
@@ -125,8 +116,8 @@ Doubts parted_symbols(const BegunRun& run) {
 }
 
 constexpr Doubts (*kDoubts[])(const BegunRun&) = {
-    unread_rules, misnamed_symbols, odd_costs,    odd_sizes,   odd_levels,    far_stops,
-    vain_spreads, vain_comparisons, shifted_days, little_cash, parted_symbols};
+    unread_rules,     absent_symbols,   odd_costs, odd_sizes,    odd_levels,  far_stops,     vain_spreads,
+    vain_comparisons, sizes_in_percent, odd_years, shifted_days, little_cash, parted_symbols};
 
 }  // namespace
 
@@ -146,6 +137,34 @@ Doubts doubts_about_holdings(const Strategy& strategy, std::span<const Units> he
         "the account already holds {}, which this run trades: it buys beside that, and leaves to you what it buys. "
         "`run_resumable` goes on with what earlier runs have bought",
         joined(traded, ", "))};
+}
+
+std::vector<Timestamp> times_of(std::span<const Snapshot> bars) {
+    std::vector<Timestamp> times;
+    for (const Snapshot& bar : bars) {
+        const Atom* timed = bar.timed_atom();
+        if (timed && timed->time) times.push_back(*timed->time);
+    }
+    return times;
+}
+
+// They are counted, and not read from a clock: where an hour is missing, all later days are shifted.
+Doubts doubts_about_days(std::uint64_t built_of, std::span<const Timestamp> times) {
+    constexpr double day = 24 * 60 * 60 * 1000;
+    const auto passed = [&](std::size_t i) { return time_between(times[i - 1], times[i]); };
+    double step = day;
+    for (std::size_t i = 1; i < times.size(); ++i) {
+        if (passed(i) > 0.0) step = std::fmin(step, passed(i));
+    }
+    if (static_cast<double>(built_of) * step != day) return {};
+    for (std::size_t i = 1; i < times.size(); ++i) {
+        if (passed(i) <= 0.0 || std::fmod(passed(i) - step, day) == 0.0) continue;
+        return {fill(
+            "days are built of {} bars, and after {} some are missing: all later ones begin at another hour. A series of "
+            "days has none of that: `pick(symbol, freq=\"1d\")`, whose last value `latch` holds",
+            built_of, times[i - 1].as_text())};
+    }
+    return {};
 }
 
 std::uint8_t carried_beside_prices(std::span<const Snapshot> bars) {
@@ -175,7 +194,7 @@ Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int6
     for (const Snapshot& bar : bars) {
         const auto timed = std::ranges::find_if(
             bar.entries(), [](const Snapshot::Entry& entry) { return entry.atom.time.has_value(); });
-        if (!last_bar || timed == bar.entries().end() || lies_within(*last_bar, *timed)) continue;
+        if (!last_bar || timed == bar.entries().end() || lies_within({*last_bar}, *timed)) continue;
         if (timed->atom.time->milliseconds > *last_bar) return {};
         return {fill(
             "the state has seen the bars up to {}, and is given one of {}: it counts again, and may trade again. "

@@ -23,6 +23,10 @@ Doubts doubts_about(const BegunRun& run);
 // Of a run that begins anew on a real account which holds something already.
 Doubts doubts_about_holdings(const Strategy& strategy, std::span<const Units> held);
 
+// Of days that are built of so many bars with these times.
+Doubts doubts_about_days(std::uint64_t built_of, std::span<const Timestamp> times);
+std::vector<Timestamp> times_of(std::span<const Snapshot> bars);
+
 // What bars carry beside their prices: kReadsTime, kReadsColumns, both or 0.
 std::uint8_t carried_beside_prices(std::span<const Snapshot> bars);
 

@@ -10,7 +10,7 @@ namespace torvex {
 std::optional<double> bars_a_year(std::size_t bars, std::optional<Timestamp> first,
                                   std::optional<Timestamp> last) {
     if (!first || !last || *last <= *first || !is_likely(*first)) return std::nullopt;
-    const double seconds = static_cast<double>(last->milliseconds - first->milliseconds) / 1000.0;
+    const double seconds = time_between(*first, *last) / 1000.0;
     return static_cast<double>(bars - 1) * kSecondsPerYear / seconds;
 }
 std::optional<double> bars_a_year(std::span<const Snapshot> bars) {
@@ -19,7 +19,8 @@ std::optional<double> bars_a_year(std::span<const Snapshot> bars) {
     return first && last ? bars_a_year(bars.size(), first->time, last->time) : std::nullopt;
 }
 
-Doubts doubts_about_year(std::size_t bars, std::optional<double> found, double bars_per_year) {
+Doubts doubts_about_year(std::size_t bars, std::optional<double> found, double bars_per_year,
+                         const char* what_depends) {
     constexpr std::size_t few = 20;
     if (bars < few || !found || !(bars_per_year > 0.0)) return {};
     // Minutes of a few days are without most nights and weekends, in which an exchange is closed.
@@ -28,8 +29,8 @@ Doubts doubts_about_year(std::size_t bars, std::optional<double> found, double b
     if (*found < most * bars_per_year && bars_per_year < 2.0 * *found) return {};
     return {fill(
         "a year has about {} of these bars, by their times, and is reckoned to have {}: `bars_per_year` says "
-        "how many, and the Sharpe ratio and all else that is told by the year depend on it",
-        std::round(*found), bars_per_year)};
+        "how many, and {}",
+        std::round(*found), bars_per_year, what_depends)};
 }
 Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year) {
     Doubts doubts = doubts_about_year(bars.size(), bars_a_year(bars), bars_per_year);

@@ -11,7 +11,10 @@ std::optional<double> bars_a_year(std::size_t bars, std::optional<Timestamp> fir
 std::optional<double> bars_a_year(std::span<const Snapshot> bars);
 
 // Where the times of the bars say that they are twice as many, or half. Every ratio of a year is wrong by that.
-Doubts doubts_about_year(std::size_t bars, std::optional<double> found, double bars_per_year);
+inline constexpr const char* kRatiosOfYear =
+    "the Sharpe ratio and all else that is told by the year depend on it";
+Doubts doubts_about_year(std::size_t bars, std::optional<double> found, double bars_per_year,
+                         const char* what_depends = kRatiosOfYear);
 Doubts doubts_about_year(std::span<const Snapshot> bars, double bars_per_year);
 
 // Where it is percent.

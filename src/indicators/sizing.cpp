@@ -20,14 +20,20 @@ struct TargetOverVolatility : DivOp {
 
 }  // namespace
 
+Chain<Snapshot, double> noting_percent(Chain<Snapshot, double> size, const char* name, double number,
+                                       double from) {
+    if (number >= from) size->own_shape().in_percent = name;
+    return size;
+}
+
 Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint64_t period, double risk_frac,
                                          double atr_multiple) {
     if (!(risk_frac > 0.0)) return refuse("risk_frac must be > 0");
     if (!(atr_multiple > 0.0)) return refuse("atr_multiple must be > 0");
     auto stake =
         over(make::mul(), over(make::field(BarField::close), source), constant(risk_frac / atr_multiple));
-    return over(make::div(), std::move(stake),
-                over(make::atr(period), over(make::current(), std::move(source))));
+    auto range = over(make::atr(period), over(make::current(), std::move(source)));
+    return noting_percent(over(make::div(), std::move(stake), std::move(range)), "risk_frac", risk_frac, 1.0);
 }
 
 Result<Chain<Snapshot, double>> vol_target_of_returns(Chain<Snapshot, double> returns, double target,
@@ -36,7 +42,9 @@ Result<Chain<Snapshot, double>> vol_target_of_returns(Chain<Snapshot, double> re
     if (!(bars_per_year > 0.0)) return refuse("bars_per_year must be > 0");
     auto volatility =
         over(make::mul(), over(make::stddev(window), std::move(returns)), constant(std::sqrt(bars_per_year)));
-    return over(TargetOverVolatility(), constant(target), std::move(volatility));
+    auto size = over(TargetOverVolatility(), constant(target), std::move(volatility));
+    size->own_shape().bars_per_year = bars_per_year;
+    return noting_percent(std::move(size), "target", target, 2.0);
 }
 
 Result<Chain<Snapshot, double>> vol_target(Chain<Snapshot, Atom> source, double target, std::size_t window,

@@ -6,6 +6,11 @@
 
 namespace torvex {
 
+// Notes on the size of a position that a number which it was made of is percent, though it should be a fraction. It is from
+// the one on that nobody can mean.
+Chain<Snapshot, double> noting_percent(Chain<Snapshot, double> size, const char* name, double number,
+                                       double from);
+
 // Loses `risk_frac` of the account when the price moves against the position by `atr_multiple` average true
 // ranges: risk_frac * close / (atr_multiple * ATR(period)).
 Result<Chain<Snapshot, double>> atr_risk(Chain<Snapshot, Atom> source, std::uint64_t period, double risk_frac,

@@ -29,6 +29,8 @@ Shape Shape::over(std::span<const Shape> sources) {
         whole.series |= source.series;
         whole.built_of = std::max(whole.built_of, source.built_of);
         whole.compares_in_vain |= source.compares_in_vain;
+        if (source.in_percent) whole.in_percent = source.in_percent;
+        whole.bars_per_year = std::max(whole.bars_per_year, source.bars_per_year);
     }
     if (whole.depth > kDeepest)
         throw Stopped(fill("an indicator chain can be at most {} nodes deep", kDeepest));

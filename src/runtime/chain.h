@@ -52,6 +52,8 @@ struct Shape {
     std::uint64_t built_of = 0;     // the most bars that it counts off to build one
     SeriesSet series{};             // that it reads out of snapshots
     Range range{};
+    const char* in_percent = nullptr;  // the name of a number that is, and should be a fraction
+    double bars_per_year = 0.0;        // that it reckons with; 0 where it knows no year
 
     // The shape of a node over these. Refuses to grow a chain that could no longer be walked, or held in
     // memory.
@@ -119,6 +121,8 @@ public:
     virtual void join_run(RunCells&) {}
 
     const Shape& shape() const { return shape_; }
+    // For who makes a recipe, and knows what it was given.
+    Shape& own_shape() { return shape_; }
 
 protected:
     DynIndicator(const DynIndicator&) = default;

@@ -49,7 +49,10 @@ bool PickedSeries::is_in(const Snapshot& bar) const {
     return find(bar) || (selector.is_empty() && !bar.sole_entry());
 }
 
-SeriesSet::SeriesSet(PickedSeries series) : list_(std::make_shared<const List>(List{std::move(series)})) {}
+SeriesSet::SeriesSet(PickedSeries series) : SeriesSet(List{std::move(series)}) {}
+SeriesSet::SeriesSet(List series) {
+    if (!series.empty()) list_ = std::make_shared<const List>(std::move(series));
+}
 
 const SeriesSet::List& SeriesSet::list() const {
     static const List& none = *new List;

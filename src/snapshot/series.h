@@ -37,6 +37,7 @@ class SeriesSet {
 public:
     SeriesSet() = default;  // none: the constants and pulses of chains
     SeriesSet(PickedSeries series);
+    explicit SeriesSet(std::vector<PickedSeries> series);  // each of them once
 
     // The same for many threads, which would all count their references to one list. It must not outlive this.
     SeriesSet lent() const;

@@ -46,27 +46,67 @@ Result<std::optional<std::string>> open_file(const Result<http::Response>& answe
     return std::move(*text);
 }
 
-// Files are missing from before a symbol was listed, and for months that are not published yet. Between two others one is
-// a hole, which would look like a market that stood still. A day can have no metrics.
-Status check_files(std::span<const ArchiveFile> files) {
-    const ArchiveFile *last = nullptr, *missing = nullptr;
-    for (const ArchiveFile& file : files) {
-        if (file.kind->is_daily) continue;
-        if (last && last->kind != file.kind) last = missing = nullptr;
-        if (!file.text) {
-            if (last && !missing) missing = &file;
-            continue;
-        }
-        if (missing) return refuse_status(404, fill("the archive lacks {}", missing->address));
-        last = &file;
+constexpr std::int64_t kDay = 86'400'000;
+
+// Reads the text of each file.
+Status read_files(std::span<ArchiveFile> files, http::Transfers& transfers) {
+    std::size_t next = 0;
+    const auto ask = [&](http::Pause pause) {
+        if (next < files.size()) transfers.start(next, {files[next].address}, pause), ++next;
+    };
+    for (std::size_t i = 0; i < kFilesAtOnce; ++i) ask(http::Pause());
+    while (const auto ended = transfers.next()) {
+        ArchiveFile& file = files[ended->id];
+        auto text = open_file(ended->answer, file.address, [&] { return transfers.should_stop(); });
+        if (!text) return std::unexpected(text.error());
+        file.text = std::move(*text);
+        ask(kPause);
     }
     return {};
 }
 
+// Files are missing from before a symbol was listed, and for months that are not published yet. Between two others one is
+// a hole. A day can have no metrics.
+std::vector<const ArchiveFile*> find_holes(std::span<const ArchiveFile> files) {
+    std::vector<const ArchiveFile*> holes, missing;
+    const ArchiveKind* kind = nullptr;  // of the last file that was there
+    for (const ArchiveFile& file : files) {
+        if (file.kind->is_daily) continue;
+        if (file.kind != kind) missing.clear();
+        if (!file.text) {
+            if (file.kind == kind) missing.push_back(&file);
+            continue;
+        }
+        std::ranges::move(missing, std::back_inserter(holes));
+        missing.clear();
+        kind = file.kind;
+    }
+    return holes;
+}
+
+// Without prices a month would look like a market that stood still. What else is missing is told.
+Result<std::vector<std::string>> tell_holes(std::span<const ArchiveFile> files) {
+    std::vector<std::string> told;
+    for (const ArchiveFile* hole : find_holes(files)) {
+        if (hole->kind->has_prices) return refuse_status(404, fill("the archive lacks {}", hole->address));
+        std::vector<std::string_view> columns;
+        for (const ColumnSource& source : hole->kind->columns)
+            columns.push_back(kBinanceColumns[source.column]);
+        told.push_back(fill("the archive lacks {}: `{}` has no values in that month", hole->address,
+                            joined(columns, "`, `")));
+    }
+    return told;
+}
+
 // Whether the month in which the bars begin must have a file by now, if there is such a symbol.
 bool is_published(std::int64_t since) {
-    constexpr std::int64_t delay = 14 * 86'400'000LL;
-    return first_kline_start(since + 1, {Unit::month, 1}) + delay < now_in_milliseconds();
+    return first_kline_start(since + 1, {Unit::month, 1}) + 14 * kDay < now_in_milliseconds();
+}
+
+// The address of a day that every symbol has which is traded now.
+std::string recent_day(std::string_view root, std::string_view symbol) {
+    const std::string day = Timestamp{now_in_milliseconds() - 3 * kDay}.as_text().substr(0, 10);
+    return fill("{}daily/klines/{}/1d/{}-1d-{}.zip", root, symbol, symbol, day);
 }
 
 }  // namespace
@@ -89,32 +129,28 @@ Result<Series> BinanceVision::bars(const Wanted& wanted, http::Transfers& transf
         }
     }
 
-    const auto should_stop = [&] { return transfers.should_stop(); };
-    std::size_t next = 0;
-    const auto ask = [&](http::Pause pause) {
-        if (next < files.size()) transfers.start(next, {files[next].address}, pause), ++next;
-    };
-    for (std::size_t i = 0; i < kFilesAtOnce; ++i) ask(http::Pause());
-    while (const auto ended = transfers.next()) {
-        ArchiveFile& file = files[ended->id];
-        auto text = open_file(ended->answer, file.address, should_stop);
-        if (!text) return std::unexpected(text.error());
-        file.text = std::move(*text);
-        ask(kPause);
-    }
-
-    if (const Status whole = check_files(files); !whole) return std::unexpected(whole.error());
-    const auto has_bars = [](const ArchiveFile& file) { return file.text && file.kind->has_prices; };
-    if (!files.empty() && std::ranges::none_of(files, has_bars) && is_published(wanted.since)) {
-        return refuse_symbol(fill("the archive has no bars of {} in this time", wanted.symbol));
+    if (Status read = read_files(files, transfers); !read) return std::unexpected(read.error());
+    auto holes = tell_holes(files);
+    if (!holes) return std::unexpected(holes.error());
+    const auto is_there = [](const ArchiveFile& file) { return file.text.has_value(); };
+    if (!files.empty() && std::ranges::none_of(files, is_there)) {
+        // Months come out late, and days soon.
+        ArchiveFile newest{&archive_kinds().front(), recent_day(root, symbol)};
+        if (!is_published(wanted.since)) {
+            if (Status read = read_files({&newest, 1}, transfers); !read) return std::unexpected(read.error());
+        }
+        if (!newest.text)
+            return refuse_symbol(fill("the archive has no bars of {} in this time", wanted.symbol));
     }
 
     const std::size_t columns = is_spot ? kSpotColumns.size() : std::size(kBinanceColumns);
     BarFold fold(wanted.interval, wanted.since, until, std::span(kBinanceColumns).first(columns),
                  kAccruingColumn);
-    const Status folded = fold_files(files, fold, should_stop);
+    const Status folded = fold_files(files, fold, [&] { return transfers.should_stop(); });
     if (!folded) return std::unexpected(folded.error());
-    return std::move(fold).finish();
+    Series series = std::move(fold).finish();
+    series.doubts = *std::move(holes);
+    return series;
 }
 
 // The archive has no listing of its own.

@@ -25,6 +25,7 @@ struct Series {
     std::vector<std::int64_t> times;  // when each bar opened, in milliseconds since 1970
     std::vector<Candle> candles;      // one for each bar, or none at all where the provider gave no prices
     std::vector<Column> columns;
+    std::vector<std::string> doubts{};  // what is missing in the middle, each a sentence to the caller
 };
 
 // A bar as it is read from one row of an answer, with the provider's further values.

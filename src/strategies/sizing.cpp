@@ -57,16 +57,18 @@ Result<Chain<Snapshot, double>> fractional_kelly(Joint<Book> book, std::size_t w
     if (!(kelly_fraction > 0.0)) return refuse("kelly_fraction must be > 0");
     if (window < 2) return refuse("window must be >= 2 (variance needs 2+ samples)");
     const FractionalKelly kelly{WindowStats(window), kelly_fraction};
-    return over(Seeded{seed}, over(kelly, trade_return_of(std::move(book))));
+    return noting_percent(over(Seeded{seed}, over(kelly, trade_return_of(std::move(book)))), "kelly_fraction",
+                          kelly_fraction, 5.0);
 }
 
 Result<Chain<Snapshot, double>> drawdown_throttle(Joint<Book> book, double max_drawdown) {
     if (!(max_drawdown > 0.0)) return refuse("max_drawdown must be > 0");
-    return Figure<Book>(std::move(book), [max_drawdown](const Book& read) -> MaybeReal {
+    const auto throttle = [max_drawdown](const Book& read) -> MaybeReal {
         const double peak = read.equity_peak();
         if (std::fabs(peak) < std::numeric_limits<double>::epsilon()) return {};
         return std::clamp((read.equity() - peak) / peak / max_drawdown + 1.0, 0.0, 1.0);
-    });
+    };
+    return noting_percent(Figure<Book>(std::move(book), throttle), "max_drawdown", max_drawdown, 2.0);
 }
 
 Result<Chain<Snapshot, double>> equity_vol_target(Joint<Book> book, double target, std::size_t window,

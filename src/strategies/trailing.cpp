@@ -151,15 +151,20 @@ private:
     MaybeReal value_{};
 };
 
+Chain<Snapshot, double> reckoning_by(double bars_per_year, Chain<Snapshot, double> metric) {
+    metric->own_shape().bars_per_year = bars_per_year;
+    return metric;
+}
 TrailingMetric over_returns(ShadowRun run, std::uint64_t period, double bars_per_year, double risk_free_rate,
                             Trailing<Returns>::Measure measure) {
     if (period == 0) return refuse("window period must be greater than zero");
-    return Trailing(std::move(run), Returns(period, bars_per_year, risk_free_rate), measure);
+    return reckoning_by(bars_per_year,
+                        Trailing(std::move(run), Returns(period, bars_per_year, risk_free_rate), measure));
 }
 TrailingMetric over_equities(ShadowRun run, std::uint64_t period, double bars_per_year,
                              Trailing<Equities>::Measure measure) {
     if (period == 0) return refuse("period must be > 0");
-    return Trailing(std::move(run), Equities(period, bars_per_year), measure);
+    return reckoning_by(bars_per_year, Trailing(std::move(run), Equities(period, bars_per_year), measure));
 }
 
 }  // namespace

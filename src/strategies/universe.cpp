@@ -19,9 +19,9 @@ Universe Universe::all_of(std::vector<Symbol> symbols) {
 
 SeriesSet Universe::series() const {
     if (!listed_) return PickedSeries{};
-    SeriesSet series;
-    for (const Symbol& symbol : *listed_) series |= PickedSeries::prices_of(symbol);
-    return series;
+    std::vector<PickedSeries> series;
+    for (const Symbol& symbol : *listed_) series.push_back(PickedSeries::prices_of(symbol));
+    return SeriesSet(std::move(series));
 }
 
 void Universe::check(const Snapshot& bar, std::string_view strategy) const {

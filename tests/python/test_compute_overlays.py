@@ -71,7 +71,7 @@ def test_columns_are_read_by_any_schema_that_has_them():
 
 
 def test_columns_know_the_stream_of_their_series():
-    bars = [Snapshot({("BTC", "1h"): atom, ("BTC", "4h"): CLOSES[0]}) for atom in CLOSES]
+    bars = [Snapshot({("BTC", "1h"): atom, ("BTC", "4h"): Atom(atom.candle)}) for atom in CLOSES]
     _, series = compute_overlays(bars, {"hourly": close(pick("BTC", "1h"))})
     assert cells(bar["BTC", "1h"] for bar in series) == [[1], [2], [3], [4]]
     assert cells(bar["BTC", "4h"] for bar in series) == [[None]] * 4

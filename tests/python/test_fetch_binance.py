@@ -5,7 +5,7 @@ import math
 import threading
 import time
 import zipfile
-from datetime import datetime, timezone
+from datetime import datetime, timedelta, timezone
 
 import pytest
 from helpers import raises
@@ -298,7 +298,29 @@ def test_holes_of_the_archive():
         fetch(spot_archive, archive(files), "1d", since="2023-12-01", until="2024-06-01")
     with raises(FetchError, "unknown symbol: the archive has no bars of BTCUSDT in this time"):
         fetch(spot_archive, archive({}), "1d", since="2024-01-01", until="2024-06-01")
-    assert fetch(spot_archive, archive({}), "1d", since="1d ago")[0]["time"] == [], "this month is not published yet"
+
+
+def test_weeks_that_the_archive_does_not_have_yet():
+    """Months come out late. Whether there is such a symbol at all is told by a file of a day."""
+    day = (datetime.now(timezone.utc) - timedelta(days=3)).date()
+    known = {f"/data/spot/daily/klines/BTCUSDT/1d/BTCUSDT-1d-{day}.zip": zipped(klines([JANUARY]))}
+    assert fetch(spot_archive, archive(known), "1h", since="1d ago")[0]["time"] == []
+    with raises(FetchError, "unknown symbol: the archive has no bars of BTCUSDT in this time"):
+        fetch(spot_archive, archive({}), "1h", since="1d ago")
+
+
+def test_contracts_without_some_of_their_files():
+    root, name = "/data/futures/um/monthly", "BTCUSDT"
+    months = [JANUARY, JANUARY + 31 * DAY, JANUARY + 60 * DAY]
+    prices = {f"{root}/klines/{name}/1d/{name}-1d-2024-0{i + 1}.zip": zipped(klines([time])) for i, time in enumerate(months)}
+    funding = {f"{root}/fundingRate/{name}/{name}-fundingRate-2024-0{i + 1}.zip": zipped(f"{months[i]},8,0.25\n") for i in (0, 2)}
+    asked = "1d", "2024-01-01", "2024-04-01"
+    futures = lambda url: BinanceVision("futures", base_url=url)  # noqa: E731
+    with pytest.warns(UserWarning, match="fundingRate-2024-02.zip: `funding_rate` has no values in that month"):
+        frame, _ = fetch(futures, archive(prices | funding), *asked)
+    assert len(frame["close"]) == 3 and math.isnan(frame["funding_rate"][1])
+    with pytest.warns(UserWarning, match="funding_rate"):
+        assert fetch(futures, archive(funding), *asked)[0]["funding_rate"] == [0.25, 0.25]
 
 
 def test_forms_of_zip_archives(monkeypatch):

@@ -193,7 +193,8 @@ def test_symbols_that_the_bars_never_carry_are_refused():
     document = f"children: [{{strategy: !buy_and_hold {{root: a}}}}, {{strategy: {strict}}}, {{strategy: {{long: {{enter: true}}}}}}]"
     with raises(SpecError, "the document trades symbols `C`, `a`, which are not in the input at all"):
         run(document)
-    assert run(f"children: [{{strategy: {strict.replace('all', 'any')}}}]").fills
+    with pytest.warns(UserWarning, match="lists `C`, which the bars never carry"):
+        assert run(f"children: [{{strategy: {strict.replace('all', 'any')}}}]").fills
 
 
 @pytest.mark.parametrize(

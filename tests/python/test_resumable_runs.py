@@ -78,7 +78,7 @@ def test_strategies_that_were_built_in_python_go_on(kind):
     assert fills > 500
 
 
-@pytest.mark.filterwarnings("ignore:the state has seen")
+@pytest.mark.filterwarnings("ignore:the state has seen", "ignore:the strategy lists `ETH`")
 @pytest.mark.parametrize("wallet", [account(), OkxWallet.demo("", "", "")], ids=["paper", "real"])
 def test_states_of_other_strategies_are_refused(wallet):
     def trend(symbol, days=5, source=pick):

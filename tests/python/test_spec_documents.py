@@ -63,11 +63,11 @@ SAME = {
 
 # Strategies that follow how another one does.
 METRICS = {
-    "sharpe": ("bars_per_year: 365, risk_free_rate: 0.05", t.sharpe_of(trend, 20, 365, 0.05), 0),
-    "sortino": ("bars_per_year: 365", t.sortino_of(trend, 20, 365), 0.5),
-    "volatility": ("bars_per_year: 365", t.volatility_of(trend, 20, 365), 0.1),
+    "sharpe": ("bars_per_year: 1252, risk_free_rate: 0.05", t.sharpe_of(trend, 20, 1252, 0.05), 0),
+    "sortino": ("bars_per_year: 1252", t.sortino_of(trend, 20, 1252), 0.5),
+    "volatility": ("bars_per_year: 1252", t.volatility_of(trend, 20, 1252), 0.1),
     "max_drawdown": ("", t.max_drawdown_of(trend, 20), 0.02),
-    "calmar": ("bars_per_year: 365", t.calmar_of(trend, 20, 365), 1),
+    "calmar": ("bars_per_year: 1252", t.calmar_of(trend, 20, 1252), 1),
 }
 for name, (fields, metric, level) in METRICS.items():
     followed = over("gt", f"!{name} {{strategy: {TREND}, period: 20, {fields}}}", level)

@@ -104,7 +104,7 @@ def test_bars_that_open_outside_of_themselves():
 
 def test_sound_bars_are_not_told_of():
     """Gaps, holidays, several symbols and several cadences are sound, and so is an index that is no date."""
-    apart = [bar for pair in zip(bars(), bars(symbol="TIN")) for bar in pair]
+    apart = [bar for pair in zip(bars(), bars([time + 3_600_000 for time in TIMES], symbol="TIN")) for bar in pair]
     joined = FRAME.reindex(FRAME.index.union(FRAME.index + pandas.Timedelta("1h")))
     daily = t.Snapshot()
     daily.push(("GOLD", "1d"), Atom(Candle(1, 1, 1, 1, 1), time=TIMES[0]))
@@ -135,6 +135,72 @@ def test_sound_bars_are_not_told_of():
         lambda: t.identity().feed(FRAME["close"]),
     ]
     assert [warned(call) for call in calls] == [[]] * len(calls)
+
+
+def dated(frame, symbol="GOLD"):
+    """The bars of a symbol by their times."""
+    return dict(zip(frame.index, bars([int(date.timestamp() * 1000) for date in frame.index], frame, symbol)))
+
+
+HOURS = FRAME.set_axis(pandas.date_range("2024-01-01", periods=len(FRAME), freq="h"))
+DAYS = HOURS.resample("D").agg({"open": "first", "high": "max", "low": "min", "close": "last", "volume": "sum"})
+
+
+def beside_hours(days, fill=False):
+    """Hours, each with the day that has its time, or with the last one before it."""
+    days, row, last = dated(days, "DAY"), [], {}
+    for time, hour in dated(HOURS).items():
+        last = days.get(time, last if fill else {})
+        row.append({**hour, **last})
+    return row
+
+
+def in_rows_of_their_own(days):
+    rows = {**dated(HOURS.shift(30, freq="min")), **dated(days, "DAY")}
+    return [rows[time] for time in sorted(rows)]
+
+
+ODD_ROWS = [
+    (beside_hours(DAYS), "the bars of DAY come with the first of those of GOLD that they span"),
+    (in_rows_of_their_own(DAYS), "the bars of DAY come with the first of those of GOLD that they span"),
+    (beside_hours(DAYS.shift(1, freq="D"), fill=True), "the bar of DAY of 2024-01-02T00:00:00Z comes again on the next row"),
+    ([bar for pair in zip(bars(), bars(symbol="TIN")) for bar in pair], "the bars of GOLD and TIN of 2023-12-05T14:00:00Z come one after the other"),
+    ([{**gold, **tin} for gold, tin in zip(bars()[:-9], bars(symbol="TIN")[9:])], "`zip` puts together what begins on other dates"),
+]
+
+
+@pytest.mark.parametrize("snapshots, text", ODD_ROWS)
+def test_bars_of_other_times_beside_each_other(snapshots, text):
+    for call in (lambda: close(pick("GOLD")).feed(snapshots), lambda: run(snapshots=snapshots)):
+        (told,) = warned(call)
+        assert text in told
+
+
+def test_longer_bars_where_they_belong():
+    for days in (DAYS.shift(23, freq="h"), DAYS.shift(1, freq="D")):
+        assert warned(lambda: run(snapshots=beside_hours(days))) == []
+        assert warned(lambda: run(snapshots=in_rows_of_their_own(days))) == []
+
+
+def priced_anew(factor, row=150):
+    """From some row on."""
+    return pandas.concat([FRAME[:row], FRAME[row:] * ([factor] * 4 + [1])])
+
+
+def test_splits_that_nobody_has_adjusted():
+    for factor, advice in ((0.25, "loss. Divide all earlier prices by 4"), (10, "gain. Multiply all earlier prices by 10")):
+        split = priced_anew(factor)
+        for place, call in (
+            ("row 150", lambda: GOLD.run(PaperWallet(1000.0), split)),
+            ("row 150", lambda: GOLD.run(PaperWallet(1000.0), split[["close"]])),
+            ("bar 150 of GOLD", lambda: run(snapshots=bars(frame=split))),
+        ):
+            (told,) = warned(call)
+            assert told.startswith(f"{place} opens at ") and advice in told
+    crash = priced_anew(0.5)
+    crash.iloc[150, :2] *= 2  # within a day
+    for frame in (crash, priced_anew(0.7), priced_anew(0.5, 298), priced_anew(0.5)[["close"]]):
+        assert warned(lambda: GOLD.run(PaperWallet(1000.0), frame)) == []
 
 
 # --- rules and accounts ---
@@ -229,6 +295,11 @@ def test_costs_that_are_never_charged():
     assert warned(lambda: trade(["GOLD", "TIN"], fee, bars())) == []
     (told,) = warned(lambda: trade(["GOLD"], {"commission": {"percentage": {"rate": 0.1}}}, bars()))
     assert "a commission takes 10 % of each trade in GOLD" in told
+    for kind in ("spread", "slippage"):
+        (told,) = warned(lambda: trade(["GOLD"], {kind: {"bps": {"bps": 0.0005}}}, bars()))
+        assert f"the {kind} of GOLD is next to nothing" in told and "0.05 % is 5" in told
+        assert warned(lambda: trade(["GOLD"], {kind: {"bps": {"bps": 0.1}}}, bars())) == []
+    assert warned(lambda: trade(["GOLD"], {"spread": {"absolute": {"amount": 1e-7}}}, bars())) == []
     with_index = [{**bar, "INDEX": bar["GOLD"]} for bar in bars()]  # which is never traded
     assert warned(lambda: trade(["GOLD", "TIN"], fee, with_index)) == []
 
@@ -283,8 +354,9 @@ def test_costs_of_an_interval_that_nobody_tells():
     (told,) = warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", hourly))
     assert "the commission of GOLD is set for some intervals of bars alone" in told and '`freq="1h"`' in told
     assert warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", hourly, freq="7h")) == []
-    known = {"commission": {"default": "none", **hourly["commission"]}}
-    assert warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", known)) == []
+    for default, is_told in (("none", True), ({"fixed": {"amount": 1}}, False)):
+        known = {"commission": {"default": default, **hourly["commission"]}}
+        assert len(warned(lambda: PaperWallet(1000.0).set_costs_for("GOLD", known))) == is_told
 
     search = dict(grid=[{}], cash=1000.0, costs=hourly, bars_per_year=1252)
     (told,) = warned(lambda: t.optimize(DOCUMENT, bars(), **search))
@@ -307,6 +379,12 @@ def test_an_order_by_hand_that_its_bar_refuses():
     with raises(t.WalletError, "insufficient funds"):
         wallet.set("GOLD", "buy", 10)
     assert warned(lambda: wallet.advance({"GOLD": 102.0})) == []  # the caller knows
+    wallet.set_position("GOLD", 5)
+    wallet.advance({"GOLD": 102.0})
+    wallet.set_stop("GOLD", 90)
+    (told,) = warned(lambda: wallet.update("GOLD", Candle(200, 85, 80, 82, 1)))
+    assert told.startswith("the stop order in GOLD has not traded, and stays: ")
+    assert wallet.update("GOLD", 85.0)  # sells
 
 
 def test_bars_that_a_state_has_seen():
@@ -466,6 +544,10 @@ def test_an_indicator_that_remembers_another_series():
 ODD_RULES = [
     ("{root: GOLD, long: {enter: true}, sizing: 50}", "a size of 50 is 50 times the account"),
     ("{root: GOLD, long: {enter: true}, sizing: -0.5}", "a size of -0.5 counts as 0.5"),
+    ("{root: GOLD, long: {enter: true}, sizing: !vol_target {target: 10, window: 20, bars_per_year: 1252}}", "the `target` of a size is percent"),
+    ("{root: GOLD, long: {enter: true}, sizing: !min {lhs: 1, rhs: !atr_risk {risk_frac: 1, atr_multiple: 2}}}", "`risk_frac` of a size is percent"),
+    ("{root: GOLD, long: {enter: true}, sizing: !drawdown_throttle {max_drawdown: 20}}", "`max_drawdown` of a size is percent"),
+    ("{root: GOLD, long: {enter: true}, sizing: !vol_target {target: 0.1, window: 20, bars_per_year: 252}}", "by their times, and is reckoned to have 252"),
     ("{long: {enter: true}, sizing: 10}", "10 % is 0.1"),
     ("{root: GOLD, long: {enter: true, stop_loss: 0.95}}", "long positions in GOLD is 0.95, which no price comes near"),
     ("{root: GOLD, long: {enter: true, stop_loss: -0.05}}", "long positions in GOLD is -0.05, which no price comes near"),
@@ -520,11 +602,8 @@ ODD_OUTCOMES = [
 @pytest.mark.parametrize("size, tin, text", ODD_OUTCOMES)
 def test_outcomes_that_mislead(size, tin, text):
     each = f"{{long: {{enter: !gt {{lhs: close, rhs: 0}}}}, {size}}}"
-    dated = {}
-    for symbol, frame in (("GOLD", FRAME), ("TIN", tin)):
-        for time, bar in zip(frame.index, bars(frame=frame, symbol=symbol)):
-            dated.setdefault(time, {}).update(bar)
-    days = list(dated.values())
+    tins = dated(tin, "TIN")
+    days = [{**gold, **tins.get(time, {})} for time, gold in dated(FRAME).items()]
     best = dict(grid=[{}], best_by="total_pct", bars_per_year=1252)
     searches = (best, dict(best, walkforward=(50, 50)), dict(best, snapshots=None, panel={"few": days[:9], "all": days}))
     for call in (lambda: run(each, days), *(lambda search=search: t.optimize(each, **{"snapshots": days, **search}) for search in searches)):
@@ -716,6 +795,15 @@ def test_days_that_are_built_over_a_gap():
     assert "days are built of 24 bars, and after 2023-12-07T08:00:00Z some are missing" in told
     for every, taken in ((24, hours), (24, hours[:50] + hours[74:]), (4, hours[:50] + hours[53:])):
         assert warned(lambda: run(rule % every, taken)) == []
+    days = t.resample(24, sma(close(), 2))
+    for frame in (HOURS, HOURS.tz_localize("UTC"), HOURS.rename_axis("date").reset_index()):
+        lacking = frame.drop(frame.index[50:53])
+        for call in (days.feed, lambda rows: t.Strategy("GOLD").long_on(close() > days).run(PaperWallet(1000.0), rows)):
+            days.reset()
+            (told,) = warned(lambda: call(lacking))
+            assert "after 2024-01-03T01:00:00Z some are missing" in told
+            days.reset()
+            assert warned(lambda: call(frame)) == []
 
 
 def test_the_truth_of_a_handle():
@@ -760,7 +848,7 @@ ORDINARY = {
     ),
     "a symbol that is listed later": trades(
         t.MultiAssetStrategy().any_of(["A", "NEW"]).long_on(lambda symbol: PRICE(symbol) > 0).position_sizing(lambda _: t.value(0.5)),
-        [{"A": day["A"], "SPY": day["B"]} for day in MANY],
+        [{"A": day["A"], "SPY": day["B"]} | ({"NEW": day["C"]} if i > 400 else {}) for i, day in enumerate(MANY)],
     ),
     "a range without an open": lambda: t.atr(14).feed(FRAME[["high", "low", "close"]]),
     "an average without a range": lambda: sma(close(), 20).feed(FRAME[["open", "close"]]),
@@ -773,6 +861,10 @@ ORDINARY = {
     ),
     "the very top of a range": lambda: (t.williams_r(14) > -0.5).feed(CALM),
     "the very bottom of a fast index": lambda: (t.rsi(close(), 2) < 0.9).feed(CALM),
+    "a stop at the lowest low of a coin that falls by three quarters": lambda: run(
+        GUARDED % ("long", "stop_loss", "!rolling_min {source: low, period: 20}"),
+        [{"GOLD": Candle(*[100 * 1.02 ** abs(day - 70)] * 4, 1)} for day in range(150)],
+    ),
     "a tight stop that follows wild prices": lambda: run(GUARDED % ("long", "stop_loss", "!mul {lhs: high, rhs: 0.99}"), WILD_DAYS),
     "the best day of changes": lambda: t.metrics.best_return(FRAME.close.pct_change()),
     "the worst day of changes": lambda: t.metrics.worst_return(FRAME.close.pct_change()),
@@ -876,12 +968,23 @@ def test_numbers_that_metrics_take_for_others():
     assert warned(lambda: t.metrics.sharpe(returns[1:], 0.04, 252)) == []
 
 
+def test_a_target_of_the_volatility_in_percent():
+    for target, year, text in ((10, 1252, "10 % is 0.1"), (0.1, 252, "what a rule reckons by the year depends on it")):
+        sized = GOLD.position_sizing(t.vol_target(target, 20, year))
+        (told,) = warned(lambda: sized.run(PaperWallet(1000.0), FRAME))
+        assert text in told
+    assert warned(lambda: GOLD.position_sizing(t.vol_target(0.1, 20, 1252)).run(PaperWallet(1000.0), FRAME)) == []
+
+
 def test_a_universe_whose_names_do_not_match():
     both = [{**gold, **tin} for gold, tin in zip(bars(), bars(symbol="TIN"))]
     listed = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 0)
     (told,) = warned(lambda: listed.any_of(["GOLD", "tin"]).run(PaperWallet(1000.0), both))
     assert "lists `tin`, which the bars never carry, and leaves `TIN` alone" in told
-    assert warned(lambda: listed.any_of(["GOLD", "SILVER"]).run(PaperWallet(1000.0), bars())) == []
+    (told,) = warned(lambda: listed.any_of(["GOLD", "gollld"]).run(PaperWallet(1000.0), bars()))
+    assert "lists `gollld`, which the bars never carry" in told
+    market = ["GOLD", *(f"S{i}" for i in range(9))]  # of which the bars are a part
+    assert warned(lambda: listed.any_of(market).run(PaperWallet(1000.0), bars())) == []
 
 
 @pytest.mark.parametrize(

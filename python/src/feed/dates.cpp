@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "evaluation/run_doubts.h"
 #include "python/src/feed/column.h"
 #include "python/src/feed/tables.h"
 #include "python/src/toolkit/convert.h"
@@ -159,6 +160,21 @@ std::optional<Timestamp> time_of(std::string date) {
     std::ranges::replace(date, 'T', ' ');
     const Result<std::int64_t> time = parse_date_time(date);
     return time ? std::optional(Timestamp{*time}) : std::nullopt;
+}
+
+Doubts doubts_about_days(std::uint64_t built_of, PyObject* rows) {
+    if (built_of <= 1) return {};
+    const Ref dates = times_of(Table(rows));
+    if (!dates) return {};
+    const auto times = tried([&] {
+        const Ref array = call(attribute(dates.get(), "__array__").get(), to_python("datetime64[ms]"));
+        const Column counts =
+            Column::of(call(attribute(array.get(), "astype").get(), to_python("int64")).get(), "");
+        std::vector<Timestamp> times;
+        for (const double count : counts.values()) times.push_back({static_cast<std::int64_t>(count)});
+        return times;
+    });
+    return torvex::doubts_about_days(built_of, times);
 }
 
 Doubts doubts_about_past(std::string_view chain, const std::string& fed_until, const RowDates& dates) {

@@ -19,6 +19,9 @@ Ref times_of(const Table& rows);
 // The time that such a text tells, where it does.
 std::optional<Timestamp> time_of(std::string date);
 
+// Of days that are built of so many rows each, where some are missing.
+Doubts doubts_about_days(std::uint64_t built_of, PyObject* rows);
+
 // Of rows for a chain that has been fed up to some date before, and goes on from there. It is "this indicator".
 Doubts doubts_about_past(std::string_view chain, const std::string& fed_until, const RowDates& dates);
 

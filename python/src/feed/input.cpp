@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "evaluation/price_doubts.h"
 #include "python/src/classes/market.h"
 #include "python/src/feed/one_series.h"
 #include "wallet/opening.h"
@@ -135,6 +136,7 @@ CandleColumns::CandleColumns(const Table& frame, bool is_for_run)
     const auto has_slip = [](const Candle& bar) { return !spans(bar, bar.open); };
     if (const auto row = find_row(has_slip)) warn(doubt_about_open(slice(*row, 1)[0], fill("row {}", *row)));
     warn_each(doubts_about_closes(closes_outside(), looked_at()));
+    warn_each(doubts_about_splits());
 }
 
 // A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
@@ -146,6 +148,21 @@ void CandleColumns::warn_of_columns(bool is_for_run) const {
     if (absent.size() != 1 || (!open_ && !is_for_run)) return;
     warn(fill("the frame has no column {}, though it has {}: what is known of open and close stands for that",
               absent.front(), joined(there, " and ")));
+}
+
+Doubts CandleColumns::doubts_about_splits() {
+    const Column& open = open_ ? *open_ : close_;
+    for (std::size_t row = kAroundSplit; row + kAroundSplit <= size(); ++row) {
+        if (!jumps(close_[row - 1], open[row])) continue;
+        const Bars bars = slice(row - kAroundSplit, 2 * kAroundSplit);
+        std::vector<Candle> around;
+        for (std::size_t i = 0; i < bars.size(); ++i) around.push_back(bars[i]);
+        const std::span all(around);
+        Doubts told =
+            doubts_about_jump(all.first(kAroundSplit), all.subspan(kAroundSplit), fill("row {}", row));
+        if (!told.empty()) return told;
+    }
+    return {};
 }
 
 std::size_t CandleColumns::closes_outside() {
@@ -206,10 +223,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
         }
     }
     warn_each(doubts_about(snapshots));
-    if (!is_for_run) return snapshots;
-    if (const std::optional<Gap> gap = find_gap(snapshots)) warn(gap->doubt);
-    if (const std::optional<std::string> doubt = doubt_about_opens(snapshots)) warn(*doubt);
-    warn_each(doubts_about_closes(snapshots));
+    if (is_for_run) warn_each(doubts_about_prices(snapshots));
     return snapshots;
 }
 

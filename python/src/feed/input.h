@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "evaluation/outcome_doubts.h"
+#include "evaluation/price_doubts.h"
 #include "evaluation/run_doubts.h"
 #include "evaluation/year_doubts.h"
 #include "python/src/feed/column.h"
@@ -23,6 +24,7 @@ public:
 
     std::optional<Gap> find_gap();
     std::size_t closes_outside();
+    Doubts doubts_about_splits();
 
     std::size_t size() const { return close_.size(); }
     const RowDates& dates() const { return dates_; }
@@ -108,7 +110,7 @@ public:
     explicit Input(PyObject* data) : snapshots_(snapshots_from_sequence(data, false)) {}
     std::size_t size() const { return snapshots_.size(); }
     RowDates dates() const;
-    std::optional<Gap> find_gap(const SeriesSet& read) const { return torvex::find_gap(snapshots_, &read); }
+    std::optional<Gap> find_gap(const SeriesSet& read) const { return torvex::find_gap(snapshots_, read); }
     bool have_volume() const { return closes_of(snapshots_).have_volume; }
     std::uint8_t carried_beside_prices() const { return torvex::carried_beside_prices(snapshots_); }
     std::span<const Snapshot> slice(std::size_t at, std::size_t count) const {

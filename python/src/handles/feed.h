@@ -34,6 +34,7 @@ void warn_of_input(auto& handle, const auto& chain, auto& input) {
         if (chain->shape().reads_volume && input.size() > 0 && !input.have_volume()) warn(kNoVolume);
     }
     if (chain->shape().compares_in_vain) warn(kComparesInVain);
+    if (const char* number = chain->shape().in_percent) warn(doubt_about_percent(number));
     if (remembers(chain)) warn_each(doubts_about_past("this indicator", handle.fed_until, input.dates()));
 }
 
@@ -96,6 +97,7 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
     const auto feed_chain = [&](auto& chain) {
         Input<typename std::remove_reference_t<decltype(chain)>::Input> input(data);
         warn_of_input(handle, chain, input);
+        warn_each(doubts_about_days(chain->shape().built_of, data));
         const bool are_raised = are_warnings_raised();
         if (are_raised) warn_ahead<Out>(chain, input, room);
         OutputDoubts<Out> doubts(chain, input);

@@ -32,8 +32,10 @@ FetchArguments FetchArguments::take(Arguments& arguments) {
 Ref fetch_frame(const Provider& provider, FetchArguments arguments) {
     auto& [wanted, kind] = arguments;
     kind.import_library();
-    return kind.frame_of(
-        answer_of(provider, [&](http::Transfers& transfers) { return provider.bars(wanted, transfers); }));
+    const Series series =
+        answer_of(provider, [&](http::Transfers& transfers) { return provider.bars(wanted, transfers); });
+    warn_each(series.doubts);
+    return kind.frame_of(series);
 }
 
 std::vector<std::string> list_tickers(const Provider& provider) {

@@ -189,8 +189,8 @@ const ClassRow& class_row<BinanceVision>() {
         .doc =
             "Binance Vision — the public historical archive — as a **candle** provider.\n\n"
             "`market` is \"spot\", or \"futures\" (or \"um\") for USD-M perpetuals. Symbols are written as for `Binance`.\n"
-            "Files come out monthly, so that the current month is missing. A month that is missing between others, or of which\n"
-            "there are no bars at all, is an error.\n\n"
+            "Files come out monthly, so that the current month is missing. One without prices between others is an error, and of\n"
+            "one without funding or premium you are warned. A symbol of which there is nothing is an error, too.\n\n"
             "    BinanceVision(\"futures\").fetch(\"BTCUSDT\", \"1h\", since=\"2021-01-01\")",
         .constructor = constructor<"market=\"spot\", *, base_url=None", make_binance_vision>(),
         .methods = methods<BinanceVision>(

@@ -45,8 +45,12 @@ Builder rebalance_on(const Builder& self, Arguments& arguments) {
 
 RefTo<"RunReport"> run_over_frame(const Builder& self, Arguments& arguments) {
     PyObject* wallet = arguments.take_object();
-    FrameBars bars(self.symbol, arguments.take_object());
+    PyObject* const rows = arguments.take_object();
+    FrameBars bars(self.symbol, rows);
     warn_each(doubts_about_past("a signal of this strategy", self.fed_until, bars.dates()));
+    std::uint64_t built_of = 0;
+    each_chain(self.rules, [&](const auto& chain) { built_of = std::max(built_of, chain->shape().built_of); });
+    warn_each(doubts_about_days(built_of, rows));
     const Closes closes = bars.closes();
     return run(
         wallet, bars, bars.market(), [&](double equity) { return self.build(equity); }, &closes);

@@ -59,8 +59,10 @@ std::vector<Fill> feed(Wallet& wallet, std::span<const SymbolBar> bars, std::spa
     std::vector<Fill> filled = wallet.advance(bars);
     try {
         for (const Rejection& refused : wallet.take_rejections()) {
-            warn(fill("the {} order in {} has not traded, and is gone: {}", text(refused.kind),
-                      refused.symbol.str(), text(refused.error)));
+            // What guards a position goes on doing so.
+            const char* const rest = is_protective(refused.kind) ? "stays" : "is gone";
+            warn(fill("the {} order in {} has not traded, and {}: {}", text(refused.kind),
+                      refused.symbol.str(), rest, text(refused.error)));
         }
     } catch (const PythonError&) {
         if (before) *paper = *before;
