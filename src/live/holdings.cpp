@@ -31,15 +31,13 @@ void size_last_holding(OrderFlow& flow, const Symbol& symbol) {
 
 void drop_what_was_not_bought(OrderFlow& flow, const Symbol& symbol) {
     if (!flow.state.run) return;
-    const auto stays = [&](const LiveHolding& holding) {
-        return holding.symbol == symbol && !holding.is_leaving;
-    };
+    std::vector<LiveHolding>& holdings = flow.state.run->holdings;
     double excess = -flow.own(symbol);
-    for (const LiveHolding& holding : flow.state.run->holdings | std::views::filter(stays)) {
-        excess += holding.units;
+    for (const LiveHolding& holding : holdings) {
+        if (holding.symbol == symbol) excess += holding.units;
     }
-    for (LiveHolding& last : flow.state.run->holdings | std::views::reverse | std::views::filter(stays)) {
-        if (last.units * excess <= 0.0) continue;
+    for (LiveHolding& last : holdings | std::views::reverse) {
+        if (last.symbol != symbol || last.is_leaving || last.units * excess <= 0.0) continue;
         const double dropped = std::copysign(std::fmin(std::fabs(excess), std::fabs(last.units)), excess);
         last.units -= dropped;
         excess -= dropped;

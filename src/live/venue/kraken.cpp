@@ -125,7 +125,7 @@ Answer<void> KrakenBackend::load_pairs() {
         const std::uint64_t* price_decimals = row["pair_decimals"].unsigned_integer();
         const std::string venue = text_of(row["execution_venue"]);
         if (!venue.empty() && venue != "international") continue;  // where this account can't trade
-        if (base.empty() || !lot_decimals || !price_decimals) {
+        if (base.empty() || other.empty() || !lot_decimals || !price_decimals) {
             pairs_read_at_ = 0;
             continue;
         }
@@ -198,7 +198,8 @@ Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
 }
 
 Answer<VenueAccount> KrakenBackend::fetch_account() {
-    if (pairs_.empty()) {
+    // What is held has its names from them: a pair that is learned later would find nothing.
+    if (pairs_.empty() || pairs_read_at_ == 0) {
         if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
     }
     const auto balances = rows("/0/private/BalanceEx", {});

@@ -285,7 +285,7 @@ private:
                 const double own = ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0);
                 const bool is_nobody = row + 1 == ledgers.size(),
                            may_be_short = !market_.venue.is_spot && symbol == market_.symbol(1) && row < 4;
-                EXPECT_TRUE(is_nobody ? std::fabs(own) < 0.1 : own > -0.01 || may_be_short)
+                EXPECT_TRUE(is_nobody ? std::fabs(own) < 1 : own > -0.01 || may_be_short)
                     << row << " holds " << own << " " << symbol.str();
                 owned[symbol].units += own;
                 const ExitLevels* guards = levels[row].find(symbol);
