@@ -705,6 +705,14 @@ def test_children_that_leave_money_idle():
     assert warned(lambda: run(pair % (hold, again) % ("A", "B"), days)) == []
 
 
+def test_weights_in_percent():
+    """They are read from the bars, here as their volume: who comes first takes all."""
+    days = [{"A": Candle(*[100.0 + day] * 4, 60), "B": Candle(*[50.0] * 4, 40)} for day in range(50)]
+    (told,) = warned(lambda: run("{long: {enter: true}, sizing: volume}", days))
+    assert "ask for up to 60 times the account" in told and "10 % is 0.1" in told
+    assert warned(lambda: run("{long: {enter: true}, sizing: !div {lhs: volume, rhs: 100}}", days)) == []
+
+
 def test_a_frame_with_a_worthless_row():
     (told,) = warned(lambda: t.buy_and_hold("GOLD").run(PaperWallet(1000.0), priced(0, 200)))
     assert "a row has a close of 0" in told
