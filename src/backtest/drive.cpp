@@ -220,6 +220,7 @@ std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar,
     PositionOwners* owners = strategy.owners();
     SteppedBars* steps = owners ? account.stepped_bars() : nullptr;
     if (!steps) {
+        if (!account.outbox()) strategy.open(bar, account);
         std::vector<Fill> fills = account.advance(observed);
         tell(fills);
         return fills;
@@ -236,7 +237,10 @@ std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar,
 RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const DriveOptions& options) {
     Run run(strategy, account, bars.size(), options);
     if (options.closeout.rebalances && bars.size() == 0) run.rebalance_at_once();
-    for (BarsAhead ahead = bars.next(); !ahead.empty(); ahead = run.pass(ahead, bars)) {
+    Cadences own;
+    Cadences& cadences = options.cadences ? *options.cadences : own;
+    for (BarsAhead ahead = cadences.look_at(bars.next()); !ahead.empty();
+         ahead = cadences.look_at(run.pass(ahead, bars))) {
         if (options.stop && options.stop->load(std::memory_order_relaxed)) throw Stopped("interrupted");
         run.take(ahead);
     }

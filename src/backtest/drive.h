@@ -5,6 +5,7 @@
 #include <map>
 
 #include "backtest/strategy.h"
+#include "snapshot/cadences.h"
 #include "snapshot/symbol_bars.h"
 
 namespace torvex {
@@ -81,6 +82,7 @@ struct DriveOptions {
     std::function<void(const Strategy&)> on_start{};
     std::function<void(const Strategy&)> on_end{};  // once the last bar is over
     const std::atomic<bool>* stop = nullptr;        // asked on every bar; a run that is stopped throws Stopped
+    Cadences* cadences = nullptr;                   // that earlier parts have had, for a run that goes on
 };
 
 // Feeds the bar of each symbol to an account. The strategy is told of the fills, which it also gives.

@@ -97,6 +97,8 @@ Status ResumableRun::resume() {
     strategy_ = std::move(*strategy);
     Status status = strategy_->load_state(resumed_->strategy);
     if (!status) return refuse_state("strategy > " + status.error().text());
+    if (resumed_->cadences) status = cadences_.load(*resumed_->cadences);
+    if (!status) return refuse_state("cadences > " + status.error().text());
     return {};
 }
 
@@ -130,10 +132,10 @@ Status ResumableRun::open(Wallet& account, const DriveOptions& options) {
         "instruction");
 }
 
-Result<ResumableRun::Part> ResumableRun::drive(Wallet& account, BarSource& bars,
-                                               const DriveOptions& options) && {
+Result<ResumableRun::Part> ResumableRun::drive(Wallet& account, BarSource& bars, DriveOptions options) && {
     const EndOfRun end{account};
     if (Status status = open(account, options); !status) return std::unexpected(std::move(status.error()));
+    options.cadences = &cadences_;
     RunReport report = torvex::drive(*strategy_, bars, account, options);
     return Part{std::move(report), state(account)};
 }
@@ -141,11 +143,13 @@ Result<ResumableRun::Part> ResumableRun::drive(Wallet& account, BarSource& bars,
 RunState ResumableRun::state(const Wallet& account) const {
     const RunState before = resumed_ ? *resumed_ : RunState();
     const std::optional<std::int64_t> last_bar = last_time(market_.bars());
+    const Json cadences = cadences_.save();
     return {.kind = std::string(kind_name(blueprint_.kind)),
             .last_bar = std::max(last_bar, before.last_bar),
             .bars_seen = before.bars_seen + market_.bars().size(),
             .strategy = with_columns(strategy_->save_state(), *columns_),
-            .wallet = account.snapshot_state()};
+            .wallet = account.snapshot_state(),
+            .cadences = cadences.object()->empty() ? std::nullopt : std::optional(cadences)};
 }
 
 }  // namespace torvex

@@ -23,7 +23,7 @@ public:
 
     // The account becomes the saved one, unless it keeps its own state. Where the run is refused or stopped, it may
     // have changed by then. `bars` are those of the market.
-    Result<Part> drive(Wallet& account, BarSource& bars, const DriveOptions& options = {}) &&;
+    Result<Part> drive(Wallet& account, BarSource& bars, DriveOptions options = {}) &&;
 
 private:
     ResumableRun(Blueprint blueprint, const Market& market, const RunState* resumed)
@@ -37,6 +37,7 @@ private:
     const Market& market_;
     const RunState* resumed_;
     ColumnsPtr columns_;
+    Cadences cadences_;
     std::unique_ptr<Strategy> strategy_;  // of the first part, once its account is known
 };
 

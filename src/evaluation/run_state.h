@@ -14,6 +14,7 @@ struct RunState {
     std::optional<std::int64_t> last_bar{};  // when the last bar with a time was, in milliseconds since 1970
     std::uint64_t bars_seen = 0;             // by all parts of the run
     Json strategy{}, wallet{};               // null for an account that keeps its own state
+    std::optional<Json> cadences{};          // of the symbols so far, where bars name theirs
 
     // Compact JSON text, with the fields in their order.
     std::string write() const;
@@ -28,7 +29,8 @@ struct RunState {
                           state("last_bar", &RunState::last_bar),
                           state("bars_seen", &RunState::bars_seen),
                           state("strategy", &RunState::strategy),
-                          state("wallet", &RunState::wallet)};
+                          state("wallet", &RunState::wallet),
+                          added("cadences", &RunState::cadences)};
     }
 };
 

@@ -115,8 +115,8 @@ struct Clearing {
     // --- what the account is asked for: orders.cpp ---
     void submit_orders(Wallet& account);
     // What the orders that wait for a bar come to at its open. A share is of what each child owns then, as it would be if the
-    // child were alone. A real account has sent them at once.
-    void settle_at_open(const Snapshot& bar, Wallet& account);
+    // child were alone. Before that the children may take something back. A real account has sent them at once.
+    void settle_at_open(const Snapshot& bar, Wallet& account, const std::function<void()>& open_children);
 
     // --- what it guards: triggers.cpp ---
     Submission protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price);

@@ -106,11 +106,14 @@ void Clearing::submit_orders(Wallet& account) {
     for (Net* net : queue) place(*this, account, *net, terms);
 }
 
-void Clearing::settle_at_open(const Snapshot& bar, Wallet& account) {
+void Clearing::settle_at_open(const Snapshot& bar, Wallet& account,
+                              const std::function<void()>& open_children) {
     if (!targets.empty()) targets.clear();
     // The account itself sizes what an only child asks for.
-    if (!has_siblings() || !(awaits_size(*this, waiting) || awaits_size(*this, crossed))) return;
+    if (!has_siblings()) return open_children();
+    if (!awaits_size(*this, waiting) && !awaits_size(*this, crossed)) return;
     ask_again(*this, bar);
+    open_children();
     if (targets.empty()) return;
 
     SymbolTable<Net> nets = take_requests(*this, account, {marks, &bar});

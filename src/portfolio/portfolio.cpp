@@ -200,7 +200,13 @@ void Portfolio::deliver_rejections() {
 }
 
 const SymbolTable<OwnersTarget>& Portfolio::targets_at_open(const Snapshot& bar, Wallet& account) {
-    clearing_.settle_at_open(bar, account);
+    const auto open_children = [&] {
+        for (std::size_t row = 0; row < children_.size(); ++row) {
+            LedgerWallet ledger(clearing_, row, account);
+            children_[row].strategy->open(bar, ledger);
+        }
+    };
+    clearing_.settle_at_open(bar, account, std::cref(open_children));  // a reference takes no memory
     deliver_rejections();
     return clearing_.targets;
 }

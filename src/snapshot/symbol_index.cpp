@@ -43,7 +43,11 @@ Atom joined_atom(Entries entries) {
     std::ranges::stable_sort(entries, {}, rank);
     const auto has_time = [](const Entry* entry) { return entry->atom.time.has_value(); };
     const auto timed = std::ranges::find_if(entries, has_time);
-    return {entries.front()->atom.candle, joined_overlays(entries),
+    const auto is_unpriced = [](const Entry* entry) {
+        return entry->stream && entry->stream->str() == kUnpriced;
+    };
+    const auto unpriced = std::ranges::find_if(entries, is_unpriced);
+    return {(unpriced == entries.end() ? entries.front() : *unpriced)->atom.candle, joined_overlays(entries),
             timed == entries.end() ? std::nullopt : (*timed)->atom.time};
 }
 

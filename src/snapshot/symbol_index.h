@@ -7,6 +7,9 @@
 
 namespace torvex {
 
+// An entry of this stream says that its symbol has no price, but for who picks one of its series.
+inline constexpr std::string_view kUnpriced = "";
+
 struct SymbolIndex {
     using Entry = Snapshot::Entry;
 

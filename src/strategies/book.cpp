@@ -138,11 +138,11 @@ void Book::end_trade() {
     trade_pnl_ = 0.0;
 }
 
-void Book::update(std::span<const SymbolBar> prices, bool is_bar) {
+void Book::update(std::span<const SymbolBar> prices, bool is_bar, bool is_told) {
     if (!is_read) return;
     judge_trade();
     for (const auto& [symbol, price] : prices) mark(positions_[symbol], price);
-    if (!prices.empty()) return reckon(is_bar);
+    if (!prices.empty() || is_told) return reckon(is_bar);
     ++record_.bars;
     trade_close_.reset();
     last_return_ = no_bar;

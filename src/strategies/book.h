@@ -80,9 +80,10 @@ public:
     const Record& record() const { return record_; }
 
     // Fills come before the bar that they belong to. Prices that come between two bars of the strategy's rules are none of
-    // its bars. One of theirs without any price for the strategy leaves the equity, and has no return.
+    // its bars. One of theirs without any price for the strategy leaves the equity, and has no return, unless it has some that
+    // shorter bars have told before (`is_told`).
     void apply(const Fill& fill);
-    void update(std::span<const SymbolBar> prices, bool is_bar = true);
+    void update(std::span<const SymbolBar> prices, bool is_bar = true, bool is_told = false);
     void update(const Symbol& symbol, const Candle& price, bool is_bar = true);
     // Several of its bars, on which a symbol has a close each and nothing else moves.
     void pass(const Symbol& symbol, std::span<const Candle> bars);

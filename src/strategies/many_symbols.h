@@ -30,8 +30,9 @@ public:
             members_.each([](const Symbol&, Member& member) { member.has_symbol = member.has_bar = false; });
             return has_gate_bar_ = false;
         }
-        has_gate_bar_ = members_.take(ahead, bars) || has_gate_series;
-        this->book_->update(bars, has_gate_bar_);
+        has_gate_bar_ = members_.look_at(bar, bars) || has_gate_series;
+        this->book_->update(bars, has_gate_bar_, bars.empty() && members_.is_any_priced());
+        members_.take(ahead);
         if (has_gate_bar_) rebalance_.update(ahead);
         return true;
     }

@@ -31,19 +31,29 @@ public:
         }
     }
 
-    // Has each take a bar in, with the candles that it has of symbols. Gives whether the bar counts for the rules of any.
-    bool take(const BarsAhead& ahead, std::span<const SymbolBar> candles) {
+    // Has each look at a bar, with the candles that it has of symbols, and then take it in. Gives whether it counts for the
+    // rules of any.
+    bool look_at(const Snapshot& bar, std::span<const SymbolBar> candles) {
         for (const auto& [symbol, candle] : candles) {
             if (Member* member = find(symbol)) member->candle = &candle;
         }
         bool counts = false;
-        each([&](const Symbol&, Member& member) {
-            member.look_at(ahead.now(), member.candle);
+        each([&](const Symbol& symbol, Member& member) {
+            member.look_at(bar, member.candle || member.has_late_price(symbol, bar));
             counts |= member.has_bar;
+        });
+        return counts;
+    }
+    void take(const BarsAhead& ahead) {
+        each([&](const Symbol&, Member& member) {
             member.take(ahead);
             member.candle = nullptr;
         });
-        return counts;
+    }
+
+    // Whether the bar has a price of any.
+    bool is_any_priced() const {
+        return std::ranges::any_of(table_, [](const auto& entry) { return entry.second->has_symbol; });
     }
 
     // Whether a bar has something for any.

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "wallet/fitting.h"
+#include "wallet/opening.h"
 
 namespace torvex {
 
@@ -44,8 +45,11 @@ bool Pairs::update(const BarsAhead& bars) {
         position->update(*candle);
         legs.push_back({symbol, *candle});
     }
-    if (!look_at(bar, !legs.empty())) return false;
-    book_->update(legs, has_bar);
+    if (legs.size() == 2) alone_.reset();
+    if (legs.size() == 1) alone_ = legs.front().symbol == left_ ? Side::buy : Side::sell;
+    const bool has_leg = !legs.empty() || has_late_price(left_, bar) || has_late_price(right_, bar);
+    if (!look_at(bar, has_leg)) return false;
+    book_->update(legs, has_bar, has_symbol);
     follow(*this, bars);
     if (has_bar) patience_.take(bar);
     return true;
@@ -78,9 +82,39 @@ void Pairs::hold(Wallet& account, Side spread, double size, bool is_forced) cons
     stay_out(account, right_, other(spread));
 }
 
+// The spread whose legs are both still to be opened.
+std::optional<Side> Pairs::awaited(const Wallet& account) const {
+    const auto is_to_open = [&](const Symbol& leg, const Position& position, Side side) {
+        return !position.is_on(side) && toward(side, account.awaited(leg).units) > 0.0;
+    };
+    for (const Side spread : kSides) {
+        const bool has_left = is_to_open(left_, *left_position_, spread);
+        if (has_left && is_to_open(right_, *right_position_, other(spread))) return spread;
+    }
+    return {};
+}
+
+// The other leg may rest for days, have no price on this bar, or be gone for good. So both are opened on one bar, unless they
+// come by turns, as from two exchanges: then they never have one.
+void Pairs::open(const Snapshot& bar, Wallet& account) {
+    const Candle *left = bar.bar_of(left_), *right = bar.bar_of(right_);
+    const auto can_fill = [](const Candle* leg) { return leg && is_price(opening(*leg)); };
+    const bool can_both = can_fill(left) && can_fill(right);
+    if ((can_both && !waits_) || !(left || right)) return;
+    const std::optional<Side> spread = awaited(account);
+    const bool take_turns = !(left && right) && alone_ == (left ? Side::sell : Side::buy);
+    if (!spread && !waits_) return;
+    if (spread && (can_both || take_turns)) return waits_.reset();
+    if (spread) waits_ = spread;
+    if (left) account.cancel_market(left_);
+    if (right) account.cancel_market(right_);
+}
+
 void Pairs::trade(Wallet& account) {
     const MaybeReal size = sizing.value();
     if (!size) return;
+    std::optional<Side> wanted = std::exchange(waits_, std::nullopt);
+    bool has_waited = wanted.has_value();
     const bool lacks_leg = std::exchange(lacks_leg_, {}).has_value();
     const auto close_both = [&] {
         account.close(left_);
@@ -95,24 +129,27 @@ void Pairs::trade(Wallet& account) {
         if (!has_leg) {
             stay_out(account, left_, spread);
             stay_out(account, right_, other(spread));
+            if (wanted == spread) wanted.reset();
             continue;
         }
         return close_both();
     }
 
-    const auto is_held = [&](Side spread) {
-        return left_position_->is_on(spread) && right_position_->is_on(other(spread));
-    };
     for (const Side spread : kSides) {
         if (!say(on(spread).enter)) continue;
-        if (is_held(spread)) {
-            stay_in(account, left_, *left_position_);
-            stay_in(account, right_, *right_position_);
-            continue;
-        }
-        hold(account, spread, *size, false);
+        wanted = spread;
+        has_waited = false;
+        if (!is_held(spread)) break;
+        stay_in(account, left_, *left_position_);
+        stay_in(account, right_, *right_position_);
+        wanted.reset();
+    }
+    if (wanted) {
+        hold(account, *wanted, *size, false);
         left_position_->end();
-        return right_position_->end();
+        right_position_->end();
+        if (has_waited) waits_ = wanted;
+        return;
     }
     if (left_position_->is_ending || right_position_->is_ending) return;
     const bool is_half = lacks_leg && is_flat(left_position_->size) != is_flat(right_position_->size);
@@ -128,7 +165,7 @@ void Pairs::trade(Wallet& account) {
 std::size_t Pairs::quiet_bars() const {
     const Position &left = *left_position_, &right = *right_position_;
     const bool is_whole = left.is_long() == right.is_short() && left.is_short() == right.is_long();
-    return is_ready() && is_whole && !guard(left)
+    return is_ready() && is_whole && !waits_ && !guard(left)
                ? rebalance_.bars_until_one_holds(TradeRules::quiet_bars(left))
                : 0;
 }

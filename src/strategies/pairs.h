@@ -23,6 +23,7 @@ public:
     bool update(const BarsAhead& bars) override;
     bool is_bar_of_rules() const override { return has_bar; }
     void trade(Wallet& account) override;
+    void open(const Snapshot& bar, Wallet& account) override;
     std::size_t quiet_bars() const override;
     bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
@@ -40,11 +41,16 @@ public:
             std::tuple{part("spread", &Pairs::spread_)}, levels(part), size(),
             std::tuple{part("rebalance", &Pairs::rebalance_), part("left_position", &Pairs::left_position_),
                        part("right_position", &Pairs::right_position_), part("book", &Pairs::book_),
-                       part_as_built("lacks_leg", &Pairs::lacks_leg_), state("bars_seen", &Pairs::patience_)});
+                       part_as_built("lacks_leg", &Pairs::lacks_leg_), part_as_built("waits", &Pairs::waits_),
+                       part_as_built("alone", &Pairs::alone_), state("bars_seen", &Pairs::patience_)});
     }
 
 private:
     bool is_to_close(Side spread) const;
+    bool is_held(Side spread) const {
+        return left_position_->is_on(spread) && right_position_->is_on(other(spread));
+    }
+    std::optional<Side> awaited(const Wallet& account) const;
     void hold(Wallet& account, Side spread, double size, bool is_forced) const;
 
     Symbol left_, right_;
@@ -54,6 +60,8 @@ private:
     std::vector<SymbolBar> symbol_bars_;  // of the two legs, kept from bar to bar
     Patience patience_;
     std::optional<bool> lacks_leg_;  // which a venue has refused, and the other may have traded
+    std::optional<Side> waits_;      // the spread that is to be entered once both legs can
+    std::optional<Side> alone_;      // the side that a long spread has of the only leg in the last bar
 };
 
 void describe(const Pairs& pair, const Source& rule, RuleFacts& facts);

@@ -16,6 +16,7 @@ ShadowRun::ShadowRun(const ShadowRun& other)
       series_(other.series_),
       symbol_(other.symbol_),
       account_(other.account_),
+      cadences_(other.cadences_),
       equity_(other.equity_),
       last_return_(other.last_return_) {}
 
@@ -33,8 +34,10 @@ const Snapshot& ShadowRun::own(const Snapshot& bar) {
 }
 
 bool ShadowRun::take(const Snapshot& given) {
-    const Snapshot& bar = own(given);
-    if (bar.size() == 0) return false;
+    const Snapshot& own = this->own(given);
+    if (own.size() == 0) return false;
+    const BarsAhead traded = cadences_.look_at(own);
+    const Snapshot& bar = traded.now();
     feed(*strategy_, account_, bar, symbol_bars_);
     if (!strategy_->update(bar)) return false;
     if (strategy_->is_ready()) strategy_->trade(account_);
@@ -49,12 +52,16 @@ bool ShadowRun::take(const Snapshot& given) {
 void ShadowRun::clear() {
     strategy_->reset();
     account_.reset();
+    cadences_.clear();
     equity_ = opening_equity;
 }
 
 Json ShadowRun::save() const {
-    return Json::Object{
+    Json::Object state{
         {"strategy", strategy_->save_state()}, {"wallet", account_.snapshot_state()}, {"prev_equity", equity_}};
+    if (const Json cadences = cadences_.save(); !cadences.object()->empty())
+        state.emplace("cadences", cadences);
+    return state;
 }
 Status ShadowRun::load(const Json& saved) {
     if (Status status = expect_state_object(saved); !status) return within("engine: ", std::move(status));
@@ -72,6 +79,9 @@ Status ShadowRun::load(const Json& saved) {
         status = load_part("prev_equity: ", "prev_equity", [&](const Json& state) {
             return torvex::load(state, equity_, Reading::gappy_state);
         });
+    }
+    if (status) {
+        status = load_part("cadences: ", "cadences", [&](const Json& state) { return cadences_.load(state); });
     }
     return status;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "backtest/strategy.h"
+#include "snapshot/cadences.h"
 #include "snapshot/symbol_bars.h"
 #include "wallet/paper/paper_wallet.h"
 
@@ -37,6 +38,7 @@ private:
     PaperWallet account_{opening_equity};
     Snapshot own_;  // kept from bar to bar, as the next
     SymbolBars symbol_bars_;
+    Cadences cadences_;
     double equity_ = opening_equity, last_return_ = 0.0;
 };
 

@@ -23,12 +23,12 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
 bool SingleAsset::update(const BarsAhead& bars) {
     const Snapshot& bar = bars.now();
     const Candle* candle = bar.bar_of(symbol_);
-    if (!look_at(bar, candle)) return false;
+    if (!look_at(bar, candle || has_late_price(symbol_, bar))) return false;
     if (candle) {
         position_->update(*candle);
         book_->update(symbol_, *candle, has_bar);
     } else {
-        book_->update({});
+        book_->update({}, has_bar, has_symbol);
     }
     follow(*this, bars);
     if (has_bar) patience_.take(bar);

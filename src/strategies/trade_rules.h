@@ -86,6 +86,11 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
         goes_with_prices =
             std::ranges::all_of(traded, [&](const Symbol& symbol) { return series.has_prices_of(symbol); });
     }
+    // Whether a bar has a price of a symbol in a series that they pick, and none that it is traded at.
+    bool has_late_price(const Symbol& symbol, const Snapshot& bar) const {
+        const Atom* atom = bar.atom_of(symbol);
+        return atom && !atom->has_price() && series.prices_of(symbol).is_any_in(bar);
+    }
     // Whether a bar has anything for them.
     bool look_at(const Snapshot& bar, bool carries_symbol) {
         has_symbol = carries_symbol;

@@ -129,6 +129,44 @@ def test_strategies_over_days_trade_alike_beside_hours(strategy):
     assert trades_by_day(strategy, 7) == alone
 
 
+def weeks(are_there):
+    """Days of two symbols, and behind every fifth their weeks in a row of their own: those have opened before them."""
+    rows = []
+    for day in range(0, 100, 5):
+        closes = {symbol: [100 + (day + n) * step % 23 for n in range(5)] for symbol, step in (("BTC", 37), ("ETH", 5))}
+        cadences = [("1d", slice(n, n + 1)) for n in range(5)] + [("1w", slice(0, 5))] * are_there
+        for cadence, part in cadences:
+            rows.append(Snapshot())
+            for symbol, prices in closes.items():
+                rows[-1].push(Selector(symbol, cadence), Atom(bar(prices[part])))
+    return rows
+
+
+@pytest.mark.parametrize(
+    "document",
+    [
+        f"{{root: BTC, {RISES}}}",
+        f"{{{OF_DAYS}, long: {{enter: true, stop_loss: !mul {{lhs: peak, rhs: 0.9}}}}}}",
+        f"{{universe: !any_of [BTC, ETH], {RISES}, sizing: 0.4, rebalance_on: !every 7}}",
+        f"{{left: BTC, right: ETH, long_spread: {{enter: !lt {{lhs: {SPREAD}, rhs: 0}}, exit: !gt {{lhs: {SPREAD}, rhs: 0}}}}}}",
+        "{selection: !top_bottom {longs: 1, shorts: 0}, score: close, sizing: 0.5}",
+        f"{{children: [{{strategy: {{root: BTC, {RISES}}}}}, {{strategy: {{root: ETH, {RISES}}}}}]}}",
+    ],
+)
+def test_nobody_trades_at_a_week_whose_days_have_passed(document):
+    def traded(parts):
+        state, fills = None, []
+        for part in parts:
+            report, state = load_spec(document).run_resumable(PaperWallet(1000.0), part, resume=state and t.RunState(state.to_json()))
+            fills += [(fill.order.symbol, fill.order.kind, fill.order.signed_units, fill.order.price) for fill in report.fills]
+        return fills
+
+    alone = traded([weeks(False)])
+    assert len(alone) > 5
+    assert traded([weeks(True)]) == alone
+    assert traded([row] for row in weeks(True)) == alone
+
+
 @pytest.mark.parametrize("candle", [None, Candle(*[float("nan")] * 5)])
 @pytest.mark.parametrize("document", [f"{{root: BTC, {RISES}}}", "!ma_crossover {root: BTC, fast: 3, slow: 8}"])
 def test_a_funding_rate_between_two_bars_is_no_bar_of_a_price(document, candle):

@@ -3,7 +3,7 @@
 import pytest
 from helpers import raises
 from samples import CANDLES, FRAME, SCHEMA
-from torvex import Atom, BasketStrategy, Candle, MultiAssetStrategy, OverlayInfo, PairsStrategy, PaperWallet, Strategy
+from torvex import Atom, BasketStrategy, Candle, MultiAssetStrategy, OverlayInfo, PairsStrategy, PaperWallet, Portfolio, Strategy
 from torvex import close, day, every, everything, identity, load_spec, monthly, never, pick, quantile, sma, threshold, top_bottom, value
 
 
@@ -53,6 +53,41 @@ def test_pairs(strategy, expected):
     assert sorted(trades(strategy, APART)) == sorted(expected)
 
 
+@pytest.mark.parametrize(
+    "right, expected",
+    [
+        ([100, 100, 100, 0, 0, 0, 0], []),  # gone from the day of the entry on
+        ([100, 100, 0, 0, 0, 0, 0], []),
+        ([0, 0, 0, 0, 0, 100, 100], []),  # not listed yet
+        ([100, 100, 0, 0, 100, 100, 100], [(4, "A", 10), (4, "B", -5)]),  # at rest
+        ([100, 100, 100, 1, 100, 100, 100], [(4, "A", 10), (4, "B", -5)]),  # opens at no price of its day
+    ],
+)
+@pytest.mark.filterwarnings("ignore:bar 3 of B opens at 1")
+def test_the_legs_of_a_pair_are_opened_together(right, expected):
+    legs = bars(A=[90, 90, 110, 110, 50, 50, 50], B=right)
+    if right[3] == 1:
+        legs[3]["B"] = Candle(1, 100, 100, 100, 1)
+    pair = PAIR.on(close(pick("A")).crosses_above(value(100)))
+    assert sorted(trades(pair, legs)) == expected
+    portfolio = Portfolio().add("pair", pair).add("idle", PAIR.on(close(pick("A")) < value(0)))
+    halved = [(bar, symbol, units / 2) for bar, symbol, units in expected]
+    assert sorted(trades(portfolio, legs)) == halved
+
+
+def test_legs_that_come_by_turns_are_opened_one_after_the_other():
+    rows = [{symbol: Candle(100, 100, 100, 100, 1)} for symbol in "ABABABAB"]
+    assert trades(load_spec("{left: A, right: B, long_spread: {enter: true}}"), rows) == [(2, "A", 5), (3, "B", -5)]
+
+
+@pytest.mark.parametrize("document", ["{root: A, long: SIDE}", "{universe: !any_of [A], long: SIDE}"])
+@pytest.mark.parametrize("equity", ["equity", "!mul {lhs: 1, rhs: equity}"])
+def test_rules_read_the_book_of_their_own_bar(document, equity):
+    side = f"{{enter: !every 9, exit: !lt {{lhs: {equity}, rhs: 950}}}}"
+    falling = bars(A=[100] * 10 + [90, 80, 80])
+    assert trades(load_spec(document.replace("SIDE", side)), falling) == [(9, "A", 10), (11, "A", -10)]
+
+
 # --- orders that wait ---
 
 UP, DOWN = (f"!crosses_{way} {{lhs: !close {{source: !pick {{symbol: COIN}}}}, rhs: 100}}" for way in ("above", "below"))
@@ -64,16 +99,20 @@ RISES, FALLS = f"{{enter: {UP}, exit: {DOWN}}}", f"{{enter: {DOWN}, exit: {UP}}}
     [
         "{root: STOCK, long: RISES, short: FALLS}",
         "{universe: !any_of [STOCK], long: RISES, short: FALLS}",
+        "{left: STOCK, right: BOND, long_spread: RISES, short_spread: FALLS}",
         "{children: [{strategy: {root: STOCK, long: RISES, short: FALLS}}]}",
+        "{children: [{strategy: {left: STOCK, right: BOND, long_spread: RISES, short_spread: FALLS}}, {strategy: {root: STOCK, long: RISES}}]}",
         "{children: [{strategy: {root: STOCK, long: RISES, short: FALLS}}, {strategy: {root: STOCK, long: RISES, sizing: 0.5}}]}",
     ],
 )
 def test_a_rule_takes_back_an_order_that_waits_for_its_symbol(document):
-    """The stock rests on the fifth and the sixth day, when the coin still trades."""
+    """The stock and the bond rest on the fifth and the sixth day, when the coin still trades."""
 
     def traded(sides, coin):
         rules = document.replace("RISES", RISES).replace("FALLS", FALLS if sides == 2 else "{enter: false}")
-        return [(bar, units > 0) for bar, symbol, units in trades(load_spec(rules), bars(COIN=coin, STOCK=[100] * 4 + [0] * 2 + [100] * 2))]
+        resting = [100] * 4 + [0] * 2 + [100] * 2
+        fills = trades(load_spec(rules), bars(COIN=coin, STOCK=resting, BOND=resting))
+        return [(bar, units > 0) for bar, symbol, units in fills if symbol == "STOCK"]
 
     stays, leaves = [90, 110, 110, 90, 110, 110, 110, 110], [90, 90, 90, 110, 90, 90, 90, 90]
     assert traded(2, stays) == traded(1, stays) == [(2, True)]

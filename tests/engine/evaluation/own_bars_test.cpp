@@ -30,16 +30,19 @@ void add_rates(MixedBars& mixed, Dice& dice, const Snapshot&, std::size_t hour) 
     }
 }
 
-// Minutes in which all symbols stand where their next hour opens.
+// A minute in which the whole next hour passes.
 void add_minutes(MixedBars& mixed, Dice& dice, const Snapshot& next, std::size_t hour) {
-    Snapshot bar;
+    if (hour == 0 || dice.one_in(3)) return;
+    Snapshot minute;
     for (const auto& [symbol, stream, atom] : next.entries()) {
-        if (!atom.candle || std::isnan(atom.candle->close) || !atom.time) return;
-        const double open = atom.candle->open;
-        const Timestamp time{atom.time->milliseconds - 60'000};
-        bar.push(symbol, StreamId("1m"), {Candle{open, std::nan(""), std::nan(""), open, 1.0}, {}, time});
+        if (atom.has_price()) minute.push(symbol, StreamId("1m"), {atom.candle, {}, atom.time});
     }
-    while (hour > 0 && dice.one_in(3)) mixed.add(bar, hour);
+    mixed.add(std::move(minute), hour);
+}
+
+void add_days(MixedBars& mixed, Dice&, const Snapshot&, std::size_t hour) {
+    constexpr std::size_t hours = 6;
+    if (hour > 0 && hour % hours == 0) mixed.add(day_of(std::span(mixed.bars).last(hours)), hour);
 }
 
 // What a run made of each hour.
@@ -106,8 +109,17 @@ TEST_F(OwnBars, AreNotThoseOfRates) {
     });
 }
 
-TEST_F(OwnBars, AreNotThoseOfAnotherCadence) {
-    trade_alike_beside(add_minutes, random_document_of_hours, [](auto&&...) { return false; });
+TEST_F(OwnBars, AreNotThoseOfAShorterCadence) {
+    // What pairs and baskets wait with is sized anew on each bar of theirs.
+    trade_alike_beside(add_minutes, random_document_of_hours, [](const RandomDocument& random, std::uint8_t) {
+        return random.text.contains("left") || random.text.contains("selection");
+    });
+}
+
+// Nobody trades at a price that is over, nor does it set off a stop.
+TEST_F(OwnBars, AreNotThoseOfALongerCadence) {
+    trade_alike_beside(add_days, random_document_of_hours, [](auto&&...) { return false; });
+    trade_alike_beside(add_days, random_document, [](auto&&...) { return false; });
 }
 
 }  // namespace

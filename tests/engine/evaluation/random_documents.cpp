@@ -226,6 +226,33 @@ std::vector<Snapshot> random_market(Dice& dice, std::size_t count) {
     return bars;
 }
 
+Snapshot day_of(std::span<const Snapshot> hours) {
+    Snapshot day;
+    for (const char* name : {"BTC", "ETH"}) {
+        const Symbol symbol(name);
+        std::optional<Candle> whole;
+        for (const Snapshot& bar : hours) {
+            const Candle* hour = bar.bar_of(symbol);
+            if (!hour) continue;
+            if (!whole) whole = *hour;
+            whole->high = std::fmax(whole->high, hour->high);
+            whole->low = std::fmin(whole->low, hour->low);
+            whole->close = hour->close;
+        }
+        if (whole) day.push(symbol, StreamId("1d"), {whole, {}, {}});
+    }
+    return day;
+}
+
+std::vector<Snapshot> market_with_days(Dice& dice, std::size_t count) {
+    std::vector<Snapshot> bars;
+    for (Snapshot& hour : random_market(dice, count)) {
+        bars.push_back(std::move(hour));
+        if (bars.size() % 7 == 6) bars.push_back(day_of(std::span(bars).last(6)));
+    }
+    return bars;
+}
+
 std::vector<Snapshot> even_market(Dice& dice, std::size_t count) {
     std::vector<Snapshot> even;
     for (Snapshot& bar : random_market(dice, count)) {

@@ -20,6 +20,10 @@ RandomDocument random_document_of_hours(Dice& dice);
 // Bars of BTC and ETH with times, streams and the columns `rate` and `calm`. Some lack a symbol, a close or all of it. They
 // are hours, by their times and their stream.
 std::vector<Snapshot> random_market(Dice& dice, std::size_t count);
+// The day that some hours make, of each symbol.
+Snapshot day_of(std::span<const Snapshot> hours);
+// The same market, with a day behind each six of its hours. It has a bar of its own, though it has opened before them.
+std::vector<Snapshot> market_with_days(Dice& dice, std::size_t count);
 // The whole bars among as many of these. All carry the same, so that much is known ahead.
 std::vector<Snapshot> even_market(Dice& dice, std::size_t count);
 

@@ -71,7 +71,8 @@ TEST(ResumableRun, TradesLikeTheWholeRunHoweverItIsCut) {
     for (std::uint64_t seed = 0; seed < 2000 && wrong < 10; ++seed) {
         Dice dice(seed);
         const RandomDocument random = random_document(dice);
-        const std::vector<Snapshot> bars = (seed % 2 ? even_market : random_market)(dice, 120);
+        constexpr decltype(&random_market) markets[] = {even_market, random_market, market_with_days};
+        const std::vector<Snapshot> bars = dice.one_of(markets)(dice, 120);
         const PaperWallet opened = random_account(dice);
 
         PaperWallet account = opened;
