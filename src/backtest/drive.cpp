@@ -74,6 +74,7 @@ public:
         book(account_.settle_pending());
         book(account_.poll_fills());
         take_rejections();
+        stay();
     }
 
     // The last bar is not over yet. What the run is asked for at its end belongs to it, and so does what an account
@@ -88,6 +89,7 @@ public:
         book(account_.poll_fills());
         if (is_asked && owners_) owners_->close_out(closeout.flattens);
         take_rejections();
+        if (is_asked) stay();
         if (has_bars) report_.equity_curve.push_back(report_.ruin_bar ? 0.0 : account_.equity());
     }
 
@@ -190,6 +192,12 @@ private:
     void follow(const Closeout& closeout) {
         if (closeout.flattens) book(account_.flatten());
         for (const auto& [symbol, units] : closeout.targets) book(account_.settle_position(symbol, units));
+    }
+    // A strategy that wanted out on the last bar would leave later what the run was told to hold.
+    void stay() {
+        for (const auto& [symbol, units] : options_.closeout.targets) {
+            if (units != 0.0) strategy_.stay(symbol);
+        }
     }
     void ruin() {
         book(account_.flatten());

@@ -46,6 +46,8 @@ public:
 
     virtual void on_fill(const Fill& fill) = 0;
     virtual void on_reject(const Rejection&) {}
+    // The end of a run has the last word on what is held of a symbol: a strategy that wanted out just then stays.
+    virtual void stay(const Symbol&) {}
 
     // What its fills have left it with, in the order of the symbols' texts.
     virtual std::vector<Units> owned_positions() const = 0;

@@ -12,9 +12,6 @@ namespace {
 
 using Use = RuleFacts::Use;
 
-// What a real account may carry where its venue hasn't told.
-constexpr double kLikelyLeverage = 10.0;
-
 struct Prices {
     double lowest = std::numeric_limits<double>::infinity(), highest = 0.0;
 };
@@ -83,15 +80,15 @@ Doubts odd_sizes(const BegunRun& run) {
     each_rule(run.strategy, [&](const RuleFacts& rule) {
         if (!doubts.empty() || rule.use != Use::size || !rule.constant) return;
         const double size = *rule.constant;
-        const double most =
-            run.account.leverage(rule.symbol ? *rule.symbol : Symbol("")).value_or(kLikelyLeverage);
+        // A real account may not have told what it can carry.
+        const std::optional<double> most = run.account.leverage(rule.symbol ? *rule.symbol : Symbol(""));
         if (size < 0.0) {
             doubts.push_back(fill(
                 "a size of {} counts as {}: whether to buy or to sell short is said by the side", size, -size));
-        } else if (size * run.account.deployment() > 1.01 * most) {
-            doubts.push_back(fill(
-                "a size of {} is {} times the account, more than it can carry: it is a fraction, and {} % is {}",
-                size, size * run.account.deployment(), size, size / 100.0));
+        } else if (size * run.account.deployment() > 1.01 * most.value_or(1.0)) {
+            doubts.push_back(fill("a size of {} is {} times the account{}: it is a fraction, and {} % is {}",
+                                  size, size * run.account.deployment(), most ? ", more than it can carry" : "",
+                                  size, size / 100.0));
         }
     });
     return doubts;

@@ -10,8 +10,9 @@ LiveError cant_be_short(const Symbol& symbol) {
     return {fill("{} can't be sold short at this venue", symbol.str()), LiveError::Sense::refused};
 }
 
-std::unexpected<LiveError> below_least(const Symbol& symbol) {
-    return decode_error(fill("an order of {} is below what its venue trades", symbol.str()));
+std::unexpected<LiveError> below_least(const Symbol& symbol, const InstrumentGrid& grid, double price) {
+    return decode_error(fill("an order for less than {} {} is below what its venue trades",
+                             std::round(grid.least(price) * 1e9) / 1e9, symbol.str()));
 }
 
 bool is_meant(double held, double asked, double lots) {
@@ -37,6 +38,14 @@ Answer<void> check_conflicts(const OrderFlow& flow, const Symbol& symbol, double
     if (flow.state.run && !only_shrinks(held, target) && std::ranges::any_of(flow.state.orders, has_sprung))
         return decode_error(fill("a stop or a take-profit of {} has traded meanwhile", symbol.str()));
     return {};
+}
+
+Answer<void> check_price(const Symbol& symbol, double fed, double traded) {
+    constexpr double most = 2.0;  // that a price can move by between a bar and its order
+    if (fed <= most * traded && traded <= most * fed) return {};
+    return decode_error(
+        fill("{} was fed at {}, and its venue trades it at {}: the bars are old, or of something else",
+             symbol.str(), fed, traded));
 }
 
 }  // namespace torvex

@@ -8,7 +8,7 @@ namespace torvex {
 
 // Spot venues lend no coins.
 LiveError cant_be_short(const Symbol& symbol);
-std::unexpected<LiveError> below_least(const Symbol& symbol);
+std::unexpected<LiveError> below_least(const Symbol& symbol, const InstrumentGrid& grid, double price);
 
 // Whether somebody wants an order for so many whole lots. Who holds something can have a part of a lot too much or too little,
 // and wants none for that.
@@ -18,5 +18,8 @@ bool is_too_little(const InstrumentGrid& grid, double held, double asked, double
 
 // Whether an order can go beside what the account holds already.
 Answer<void> check_conflicts(const OrderFlow& flow, const Symbol& symbol, double held, double target);
+
+// Whether bars and venue tell of one thing. Nobody who is fed the prices of another coin, or old ones, wants to enter by them.
+Answer<void> check_price(const Symbol& symbol, double fed, double traded);
 
 }  // namespace torvex

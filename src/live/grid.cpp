@@ -36,6 +36,13 @@ bool InstrumentGrid::is_too_small(double units, double price) const {
     return is_flat(size) || size < min_size * (1 - 1e-9) || units * price < min_cost;
 }
 
+double InstrumentGrid::least(double price) const {
+    const double step = lot_step > 0.0 ? lot_step * contract_value : 1.0;
+    const double units =
+        std::fmax(std::fmax(min_size, lot_step) * contract_value, price > 0.0 ? min_cost / price : 0.0);
+    return std::ceil(units / step - 1e-6) * step;
+}
+
 std::string InstrumentGrid::size_text(double units) const {
     return fixed(units / contract_value, lot_decimals);
 }

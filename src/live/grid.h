@@ -21,7 +21,10 @@ struct InstrumentGrid {
     double lots(double units) const;
     double on_tick(double price) const;
     bool is_too_small(double units, double price) const;
+    double least(double price) const;                                // the units of the smallest order
     double most() const { return lots(max_size * contract_value); }  // the units of the largest order
+
+    bool operator==(const InstrumentGrid&) const = default;
 
     // As they are sent.
     std::string size_text(double units) const;

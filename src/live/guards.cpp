@@ -5,6 +5,12 @@
 #include "live/live_wallet.h"
 
 namespace torvex {
+namespace {
+
+// Whether the price would have to be another one to get there: 0.95 was meant as a share of it.
+bool is_far(double level, double price) { return level < price / 10.0 || level > price * 10.0; }
+
+}  // namespace
 
 // --- what is asked for ------------------------------------------------------------------------------------
 
@@ -30,6 +36,12 @@ Submission LiveWallet::set_guard(const Symbol& symbol, OrderKind kind, double tr
 
     // A share of the account would be another amount on each bar, and the order never rest.
     const double price = flow_->price_of(symbol) > 0.0 ? flow_->price_of(symbol) : trigger;
+    if (!state().run && kind == OrderKind::stop && is_far(trigger, price)) {
+        return flow_->log.fail(
+            id, symbol, kind,
+            decode_error(fill("a stop at {} guards nothing: {} is at {}", trigger, symbol.str(), price))
+                .error());
+    }
     if (size.is_share_of_account()) size = Size::units(units_of(size, symbol, price));
     const double units = grid->lots(std::fmin(units_of(size, symbol, price), std::fabs(flow_->own(symbol))));
     if (!wishes_.is_held_back(symbol) && grid->is_too_small(units, price)) {

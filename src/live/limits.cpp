@@ -45,7 +45,8 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
             flow_->log.add(cant_be_short(symbol));
             return flow_->log.refuse(id, symbol, OrderKind::limit, WalletError::unsupported);
         }
-        return is_too_little(*grid, held, target, price) ? fail(below_least(symbol).error()) : Submission(id);
+        return is_too_little(*grid, held, target, price) ? fail(below_least(symbol, *grid, price).error())
+                                                         : Submission(id);
     }
 
     const auto same = std::ranges::find_if(state().orders, [&](const LiveOrder& order) {

@@ -92,18 +92,25 @@ struct LiveTrader {
 // A run that trades on the account, beside what its user holds and trades himself.
 struct LiveRun : LiveTrader {
     Ledger own{};              // what the run owns, as far as its strategy was told
-    double others_cash = 0.0;  // the part of the account's cash that is not the run's
+    double others_cash = 0.0;  // what of the account's cash is not the run's
     double drawn = 0.0;        // what is not there of its own cash, because its user has taken it
     // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
     // takes it along.
     SymbolTable<double> remainders{};
-    bool is_from_paper = false;  // and has brought positions along that were never here
+    double brought = 0.0;                          // by its user, and not taken again
+    std::optional<std::uint64_t> last_transfer{};  // of his that was seen
+    bool is_from_paper = false;                    // and has brought positions along that were never here
 
     static constexpr const char* name = "struct LiveRun";
     static constexpr auto fields() {
-        return std::tuple{state("own", &LiveRun::own),           state("others_cash", &LiveRun::others_cash),
-                          defaulted("drawn", &LiveRun::drawn),   defaulted("remainders", &LiveRun::remainders),
-                          defaulted("guards", &LiveRun::guards), defaulted("parts", &LiveRun::holdings)};
+        return std::tuple{state("own", &LiveRun::own),
+                          state("others_cash", &LiveRun::others_cash),
+                          defaulted("drawn", &LiveRun::drawn),
+                          defaulted("remainders", &LiveRun::remainders),
+                          defaulted("guards", &LiveRun::guards),
+                          defaulted("parts", &LiveRun::holdings),
+                          defaulted("brought", &LiveRun::brought),
+                          added("last_transfer", &LiveRun::last_transfer)};
     }
 };
 

@@ -2,11 +2,22 @@
 // what was read last. What an order has traded is told by the next advance or poll_fills, as on paper: market
 // orders once they are over, in one piece, and resting ones as they trade.
 //
-// Stops and take-profits are wishes, for which orders rest at the venue. These orders are made to fit the position
-// whenever it is known to have changed.
+// Orders rest at the venue for the stops and take-profits that are asked for. They are made to fit the position whenever it is
+// known to have changed.
 //
 // Nothing is ordered on a bar on which the account could not be read. What a run has asked for then, or in an order that
 // surely never arrived, is ordered anew: its strategy may not say so twice.
+//
+// The words of this room:
+//   wish     a position that was asked for, until its order is known to have reached the venue; due once that goes out
+//   claim    what a wish comes to, from what is held to what is asked for, in units
+//   purse    the money that the claims of one bar share
+//   guard    a stop or a take-profit, as it was asked for
+//   leg      the order that rests at the venue for it
+//   trader   whoever trades on the account: its user, or the run that is on
+//   holding  what a trader holds for somebody who has guards of his own; what a run held at its end is left with the user
+//   flow     on which orders go out, and all that becomes of them comes back
+//   told     what of an order's trades has become fills
 #pragma once
 
 #include "live/fills.h"

@@ -25,6 +25,8 @@ Submission MarketOrders::ask(const Symbol& symbol, Side side, Size size) {
         return flow_.log.refuse(wish.id, symbol, OrderKind::market, WalletError::non_finite_quantity);
     if (wishes_.is_refused())
         return flow_.log.refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
+    if (const Answer<void> checked = check_share(size); !checked)
+        return flow_.log.fail(wish.id, symbol, OrderKind::market, checked.error());
     wishes_.drop(symbol);
     if (wishes_.is_settled_next(symbol)) return wish.id;
     if (gathering && !wish.is_fitted && size.number != 0.0 && is_flat(flow_.own(symbol))) {
@@ -39,6 +41,15 @@ Submission MarketOrders::ask(const Symbol& symbol, Side side, Size size) {
     return send(alone);
 }
 
+// A rule may work out more than there is, and gets all of it. By hand nobody means that where no money is lent.
+Answer<void> MarketOrders::check_share(const Size& size) const {
+    const double share = std::fabs(size.number);
+    if (flow_.state.run || !flow_.venue().traits().is_spot || !size.is_share_of_account() || share <= 1.01)
+        return {};
+    return decode_error(fill("a size of {} is {} times the account: it is a fraction, and {} % is {}", share,
+                             share, share, share / 100.0));
+}
+
 // Who wants two things together wants neither where one of them can't be had: what is known of that is said before anything
 // goes out.
 Answer<void> MarketOrders::check_entry(const Symbol& symbol, const Wish& wish) const {
@@ -47,16 +58,28 @@ Answer<void> MarketOrders::check_entry(const Symbol& symbol, const Wish& wish) c
     const double price = flow_.price_of(symbol);
     const Means means{account_.funds(), account_.equity(), flow_.own(symbol)};
     const double units = std::fabs(units_of(wish.size, price, means));
-    if (price > 0.0 && grid->is_too_small(grid->lots(units), price)) return below_least(symbol);
+    if (price > 0.0 && grid->is_too_small(grid->lots(units), price)) return below_least(symbol, *grid, price);
     return {};
 }
 
-// By hand nobody looks after an order, so whoever asks for too little is told at once.
+// By hand nobody looks after an order, so whoever asks for too little is told at once. But whoever leaves several positions one
+// after the other must not be stopped by the crumbs of the first: what it has left is only named.
 void MarketOrders::refuse_what_never_trades(std::vector<Claim>& claims) {
     for (Claim& claim : claims) {
         const Answer<InstrumentGrid> grid = flow_.venue().grid(claim.symbol);
         if (claim.refusal || !grid || !is_too_little(*grid, claim.held, claim.asked, claim.price)) continue;
-        flow_.log.add(below_least(claim.symbol).error());
+        flow_.log.add(below_least(claim.symbol, *grid, claim.price).error());
+        if (!claim.only_shrinks()) claim.refusal = WalletError::venue_failure;
+    }
+}
+
+void MarketOrders::refuse_what_was_fed_wrong(std::vector<Claim>& purchases, const Marks& prices) {
+    for (Claim& claim : purchases) {
+        const double* fed = flow_.state.marks.find(claim.symbol);
+        const Answer<void> is_right =
+            fed ? check_price(claim.symbol, *fed, prices(claim.symbol)) : Answer<void>();
+        if (claim.refusal || is_right) continue;
+        flow_.log.add(is_right.error());
         claim.refusal = WalletError::venue_failure;
     }
 }
@@ -80,6 +103,7 @@ Submission MarketOrders::send(const SymbolTable<Wish>& wishes) {
                                : carry_out(claim, *wishes.find(claim.symbol));
     }
 
+    refuse_what_was_fed_wrong(purchases, prices);
     Budget{flow_, account_, prices}.fit(purchases);  // with what those before them have brought in
     const bool waits = is_room_due();
     const double room = 1.0 + flow_.venue().traits().purchase_room;
@@ -156,7 +180,7 @@ Answer<void> MarketOrders::trade(const Claim& claim, const Wish& wish) {
             drop_what_was_not_bought(flow_, symbol);
         }
     } else {
-        placed = leave_unsent(claim, wish, held, units);
+        placed = leave_unsent(claim, wish, *grid, held, units);
         end_guards(claim, held, wish.ends_guards);
     }
     keep_guarded(flow_, symbol);
@@ -215,7 +239,8 @@ Answer<double> MarketOrders::units_to_trade(const Claim& claim, double held) con
 }
 
 // What is too little for an order. Whoever waits for one has to be answered all the same.
-Answer<void> MarketOrders::leave_unsent(const Claim& claim, const Wish& wish, double held, double units) {
+Answer<void> MarketOrders::leave_unsent(const Claim& claim, const Wish& wish, const InstrumentGrid& grid,
+                                        double held, double units) {
     if (!flow_.state.run) return {};
     const bool is_exit =
         is_flat(claim.target) && !is_flat(held) && !is_flat(account_.position(claim.symbol).units);
@@ -224,7 +249,7 @@ Answer<void> MarketOrders::leave_unsent(const Claim& claim, const Wish& wish, do
         add_empty_order(claim, only_shrinks(held, claim.target) ? 0.0 : std::fabs(claim.target - held));
         return {};
     }
-    return is_meant(held, claim.asked, units) ? below_least(claim.symbol) : Answer<void>();
+    return is_meant(held, claim.asked, units) ? below_least(claim.symbol, grid, claim.price) : Answer<void>();
 }
 
 void MarketOrders::add_empty_order(const Claim& claim, double asked) {

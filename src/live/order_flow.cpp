@@ -114,16 +114,29 @@ Answer<void> OrderFlow::place(const LiveOrder& order) {
     return placed;
 }
 
-Answer<void> OrderFlow::place_whole(const LiveOrder& order) {
+Answer<void> OrderFlow::place_whole(LiveOrder order) {
     const VenueBackend::Patience patience(*venue_);
     const std::int64_t deadline = venue_->now() + kPatience;
     for (auto pause = 1000ms;; pause *= 2) {
         const Answer<void> sent = send(order);
-        if (!sent && sent.error().sense == Sense::refused) venue_->doubt_grids();
-        if (sent || sent.error().sense == Sense::refused || venue_->now() + pause.count() >= deadline)
-            return sent;
+        const bool is_refused = !sent && sent.error().sense == Sense::refused;
+        if (is_refused && fit_anew(order)) continue;
+        if (sent || is_refused || venue_->now() + pause.count() >= deadline) return sent;
         venue_->wait(pause);
     }
+}
+
+// Venues change their lots and ticks while a process goes on, and refuse what was made to fit the old ones. Tells whether the
+// order has to go out anew for that.
+bool OrderFlow::fit_anew(LiveOrder& order) {
+    const Answer<InstrumentGrid> before = venue_->grid(order.symbol);
+    venue_->doubt_grids();
+    const Answer<InstrumentGrid> grid = venue_->grid(order.symbol);
+    if (!before || !grid || *grid == *before) return false;
+    order.units = grid->lots(order.units);
+    order.price = grid->on_tick(order.price);
+    if (order.take_profit) order.take_profit = grid->on_tick(*order.take_profit);
+    return !grid->is_too_small(order.units, order.rests() ? order.price : price_of(order.symbol));
 }
 
 Answer<void> OrderFlow::send(LiveOrder order) {
@@ -235,7 +248,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
         // A new order can be missing for a moment. An old one was never there, or it is forgotten; but one that
         // was there is looked for twice.
         const bool is_sure = !order.is_known || std::exchange(order.is_missing, true);
-        order.is_over = is_sure && venue_->now() > order.expiry + (order.is_known ? kUnlisted : kLate);
+        order.is_over = is_sure && venue_->asked_at() > order.expiry + (order.is_known ? kUnlisted : kLate);
         if (!is_sure) ++news_;
         return;
     }
@@ -243,13 +256,13 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     order.is_missing = false;
     order.venue_id = now.venue_id;
     state.own_ids.by_id[now.venue_id] = venue_->now();
-    for (const std::string& part : now.parts) state.own_ids.by_id[part] = venue_->now();
+    for (const std::string& child : now.children) state.own_ids.by_id[child] = venue_->now();
     if (now.traded.units < order.traded.units) return;  // an answer from before the last one
 
     const Traded traded = now.traded - order.traded;
     order.traded = now.traded;
     order.is_over = now.stage == OrderState::Stage::over;
-    const bool was_to_trade = !order.rests() || !now.parts.empty();
+    const bool was_to_trade = !order.rests() || !now.children.empty();
     if (order.is_over && order.traded.units <= 0.0 && was_to_trade)
         log.add({fill("an order of {} was cancelled by its venue, and has traded nothing", order.symbol.str()),
                  Sense::refused});

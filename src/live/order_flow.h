@@ -23,7 +23,7 @@ public:
     VenueBackend& venue() const { return *venue_; }
     const VenueAccount& account() const { return account_; }  // moved by our own trades until the next reading
     double held(const Symbol& symbol) const;
-    double missing(const Symbol& symbol) const;  // the part of it that the last answer lacked
+    double missing(const Symbol& symbol) const;  // what the last answer lacked of it
 
     // --- whose it is: the run's during a run, and else the account's ---
     LiveTrader& trader() { return state.trader(); }
@@ -79,13 +79,15 @@ private:
     // How long an order may be under way to the venue, and how much longer as far as clocks can be trusted.
     static constexpr std::int64_t kValidity = 5'000, kLate = 3'000;  // in milliseconds
 
-    Answer<void> place_whole(const LiveOrder& order);
+    Answer<void> place_whole(LiveOrder order);
+    bool fit_anew(LiveOrder& order);
     Answer<void> send(LiveOrder order);
     bool await(const std::function<bool(const LiveOrder&)>& is_awaited);
     void learn(LiveOrder& order, const OrderState& now);
     void spend_guards(const LiveOrder& order, double units);
     void move(const Symbol& symbol, double units, std::int64_t time);
-    bool doubt_losses();
+    bool doubt_holdings();
+    Answer<void> take_transfers();
     double own_of(const std::string& asset) const;
     Answer<VenueAccount> fetch_account();
     Answer<void> recover();
@@ -104,6 +106,7 @@ private:
     std::map<std::string, std::int64_t> traded_at_;  // the assets that have traded since the last reading
     std::uint64_t news_ = 0;                         // counts what was learned
     bool is_read_ = false;
+    bool knows_held_ = false;         // whether `state.held` is by a reading
     std::int64_t read_at_ = 0;        // when the last reading was; 0 where another one is due
     std::vector<std::string> marks_;  // of this process
 

@@ -13,7 +13,7 @@ using Sense = LiveError::Sense;
 constexpr std::int64_t kYoung = 1'000;        // a reading of this age still serves
 constexpr std::int64_t kLateBalance = 5'000;  // how long a balance may lack what has traded
 constexpr std::int64_t kDoubt = 30'000;       // how long something has to be missing until it is taken for gone
-constexpr double kNoticed = 0.001;            // the part of a position that can't be missing for a rounding
+constexpr double kNoticed = 0.001;            // as a share of a position: no rounding misses so much
 constexpr int kReadings = 6;
 constexpr int kLooks = 3;  // at a row that can't be read
 
@@ -39,6 +39,7 @@ Answer<void> OrderFlow::read() {
         if (const Status own = check_owner(state); !own) return refused(own.error().text());
         if (!account_.owner.empty()) state.owner = account_.owner;
         if (Answer<void> recovered = recover(); !recovered) return recovered;
+        if (const Answer<void> told = take_transfers(); !told) return told;
         // An order tells under which ids it has traded, so the fills are read before it is asked.
         Answer<std::vector<VenueFill>> fills = fetch_unseen_fills();
         if (!fills) return std::unexpected(fills.error());
@@ -46,7 +47,7 @@ Answer<void> OrderFlow::read() {
         if (!followed && followed.error().sense != Sense::refused) return followed;
         if (take_fills(std::move(*fills))) ++news_;
         if (news != news_) continue;
-        if (doubt_losses()) {  // and ask once more
+        if (doubt_holdings()) {  // and ask once more
             venue_->wait(1000ms);
             continue;
         }
@@ -61,9 +62,18 @@ Answer<void> OrderFlow::read() {
 }
 
 // What an answer lacks, though nobody has sold it, counts as it was until a later call finds it missing, too: venues give
-// wrong and late answers. Tells whether something has only now been found missing.
-bool OrderFlow::doubt_losses() {
-    const bool is_spot = venue_->traits().is_spot;
+// wrong and late answers. So does a swap that nobody has bought: it was closed a moment ago, and what it is worth would be
+// the run's for good, as if its user had sold it. Tells whether something of that is only now found.
+bool OrderFlow::doubt_holdings() {
+    const bool is_spot = venue_->traits().is_spot, doubts_gains = !is_spot && knows_held_;
+    if (doubts_gains) {
+        for (const auto& [asset, told] : account_.holdings) state.held.by_asset.try_emplace(asset, 0.0);
+    }
+    // What some units have more than others on the same side.
+    const auto beyond = [](double units, double others) {
+        return std::copysign(
+            std::fmax(std::fabs(units) - std::fmax(std::copysign(1.0, units) * others, 0.0), 0.0), units);
+    };
     bool is_news = false;
     double settled = 0.0;  // what the venue has paid the user of a run for swaps that it has closed
     for (const auto& [asset, units] : state.held.by_asset) {
@@ -71,11 +81,9 @@ bool OrderFlow::doubt_losses() {
         const double own = state.run ? own_of(asset) : units;
         const double known = is_spot ? std::clamp(units, std::fmin(own, 0.0), std::fmax(own, 0.0)) : units;
         VenueHolding& told = account_.holdings[asset];
-        const auto lacks = [&](double part) {
-            return std::copysign(
-                std::fmax(std::fabs(part) - std::fmax(std::copysign(1.0, part) * told.units, 0.0), 0.0), part);
-        };
-        if (std::fabs(lacks(known)) <= kNoticed * std::fabs(known)) {
+        const double lost = beyond(known, told.units), gained = doubts_gains ? beyond(told.units, known) : 0.0;
+        const bool lacks_some = std::fabs(lost) > kNoticed * std::fabs(known);
+        if (!lacks_some && std::fabs(gained) <= kNoticed * std::fabs(told.units)) {
             state.missing.by_id.erase(asset);
             continue;
         }
@@ -83,18 +91,38 @@ bool OrderFlow::doubt_losses() {
         is_news |= is_new;
         const double price = price_of(Symbol(asset));
         if (venue_->now() - since->second >= kDoubt) {
-            settled += (lacks(known) - lacks(own)) * price;
+            settled += (lost - beyond(own, told.units) - gained) * price;
             continue;
         }
-        told.missing = known - told.units;
-        told.units = known;
-        if (!is_spot) account_.cash -= told.missing * price;
+        const double difference = known - std::exchange(told.units, known);
+        if (lacks_some) told.missing = difference;
+        if (!is_spot) account_.cash -= difference * price;
     }
     if (is_news) return true;
     if (state.run && !is_spot) state.run->others_cash += settled;
     state.held.by_asset.clear();
     for (const auto& [asset, holding] : account_.holdings) state.held.by_asset[asset] = holding.units;
+    knows_held_ = true;
     return false;
+}
+
+// The money on an account of swaps is the run's, but for what its user brings meanwhile. He takes that first.
+Answer<void> OrderFlow::take_transfers() {
+    if (!state.run) return {};
+    const Answer<std::vector<Transfer>> transfers = venue_->fetch_transfers(state.last_stamp - kOverlap);
+    if (!transfers) return std::unexpected(transfers.error());
+    LiveRun& run = *state.run;
+    const std::optional<std::uint64_t> seen = run.last_transfer;
+    for (const Transfer& transfer : *transfers) {
+        run.last_transfer = std::max(run.last_transfer.value_or(0), transfer.number);
+        if (!seen || transfer.number <= *seen) continue;
+        const double his = std::fmax(transfer.amount, -run.brought);
+        run.brought += his;
+        run.others_cash += his;
+        ++news_;  // the account may have been read before
+    }
+    if (!seen && !run.last_transfer) run.last_transfer = 0;  // there were none before
+    return {};
 }
 
 // What a run owns, with what it was not told of yet.

@@ -9,8 +9,8 @@ namespace {
 using Sense = LiveError::Sense;
 
 constexpr std::int64_t kClockError = 60'000;  // what the times in client ids and the venue's may differ by
-// How far back orders may be unknown though the account was read after them: those of a second process that has gone on from
-// the same state at the same time.
+// How far back orders may be unknown though the account was read after them: those of a second process beside this one, and
+// what a busy venue has taken and didn't find.
 constexpr std::int64_t kBeside = 600'000;
 constexpr double kSameSize = 0.001;  // what an order of whole lots may differ by from what it closes
 
@@ -75,6 +75,7 @@ void OrderFlow::restore(LiveState saved) {
     saved.last_stamp = std::max(saved.last_stamp, state.last_stamp);
     saved.next_id = std::max(saved.next_id, state.next_id);
     state = std::move(saved);
+    knows_held_ = !state.held.by_asset.empty();
     forget_reading();
 }
 

@@ -33,6 +33,9 @@ public:
     bool trades(const Symbol& symbol) const override;
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
+    void stay(const Symbol& symbol) override {
+        for (PortfolioChild& child : children_) child.strategy->stay(symbol);
+    }
     std::vector<Units> owned_positions() const override;
     void reset() override;
     Shape shape() const override;

@@ -44,6 +44,9 @@ public:
     void on_reject(const Rejection& rejection) override {
         if (Member* member = members_.find(rejection.symbol)) member->position->on_reject(rejection);
     }
+    void stay(const Symbol& symbol) override {
+        if (Member* member = members_.find(symbol)) member->position->stay();
+    }
     bool trades(const Symbol& symbol) const override { return members_.find(symbol); }
     SeriesSet traded() const { return members_.traded(); }
 

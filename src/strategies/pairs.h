@@ -29,6 +29,9 @@ public:
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
+    void stay(const Symbol& symbol) override {
+        if (trades(symbol)) (symbol == left_ ? left_position_ : right_position_)->stay();
+    }
     const SeriesSet& traded() const { return series; }
     const Symbol& left() const { return left_; }
     const Symbol& right() const { return right_; }

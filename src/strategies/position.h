@@ -41,6 +41,7 @@ struct Position {
         is_left_over.reset();
         if (!is_flat(size)) is_ending = true;
     }
+    void stay() { is_left_over.reset(); }
     // A venue can be out of reach for days, so this is kept in mind for longer than the next bar.
     void leave() {
         end();

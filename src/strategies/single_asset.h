@@ -37,6 +37,9 @@ public:
     void on_reject(const Rejection& rejection) override {
         if (rejection.symbol == symbol_) position_->on_reject(rejection);
     }
+    void stay(const Symbol& symbol) override {
+        if (symbol == symbol_) position_->stay();
+    }
     const SeriesSet& traded() const { return series; }
     const Symbol& symbol() const { return symbol_; }
 

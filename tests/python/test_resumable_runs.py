@@ -131,6 +131,17 @@ def test_instructions_end_a_part():
     assert wallet.position("BTC") == pytest.approx(5, rel=0.01) and len(report.fills) == 1
 
 
+def test_what_a_run_is_told_to_hold_stays():
+    price = close()
+    wanted = Strategy("BTC").long_on(price < 101, (price > 100.5) & (price < 101.5))
+    _, state = wanted.run_resumable(account(), bars(100, 102))
+    wallet = account()
+    report, state = wanted.run_resumable(wallet, bars(101, start=2), resume=state, hold={"BTC": 5})
+    assert wallet.positions() == {"BTC": 5.0}
+    wanted.run_resumable(wallet, bars(103, 104, 105, start=3), resume=state)
+    assert wallet.positions() == {"BTC": 5.0}
+
+
 @pytest.mark.filterwarnings("ignore:the state has seen")
 def test_a_warm_up_trades_nothing():
     wallet = account()

@@ -1,5 +1,6 @@
 #include "python/src/strategies/resumable_run.h"
 
+#include "evaluation/newest_bar.h"
 #include "python/src/strategies/run.h"
 #include "python/src/wallet/wallet_methods.h"
 
@@ -61,7 +62,9 @@ Driven drive(const Resumable& strategy, const LentWallet& wallet, std::span<cons
     auto run = value_or_spec_error(ResumableRun::create(blueprint, market, resumed), written);
     options.on_start = [&](const Strategy& begun) {
         const LockHeld lock;
-        warn_each(doubts_about({begun, market, *wallet, wallet.paper()}));
+        const BegunRun now{begun, market, *wallet, wallet.paper()};
+        value_or_raise(check_sizes(now));
+        warn_each(doubts_about(now));
     };
     SnapshotSource bars(snapshots);
     if (const PaperWallet* paper = wallet.paper()) {
@@ -70,7 +73,10 @@ Driven drive(const Resumable& strategy, const LentWallet& wallet, std::span<cons
             bars, [&](BarSource& watched) { return std::move(run).drive(account, watched, options); });
         return {value_or_spec_error(std::move(part), written), std::move(account)};
     }
-    if (options.trades) wallet.check_trading(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back());
+    if (options.trades) {
+        wallet.check_trading(snapshots.size(), snapshots.empty() ? nullptr : &snapshots.back(),
+                             resumed ? resumed->last_bar : std::nullopt);
+    }
     wallet.read();
     return {
         value_or_spec_error(unlocked([&] { return std::move(run).drive(*wallet, bars, options); }), written)};

@@ -1,5 +1,6 @@
 #include "python/src/strategies/run.h"
 
+#include "evaluation/newest_bar.h"
 #include "evaluation/run_watch.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/wallet/wallet_methods.h"
@@ -36,20 +37,18 @@ PaperWallet* LentWallet::paper() const {
     return std::holds_alternative<Exclusive<PaperWallet>>(use_) ? static_cast<PaperWallet*>(account_) : nullptr;
 }
 
-void LentWallet::check_trading(std::size_t bars, const Snapshot* last) const {
-    using namespace std::chrono;
-    constexpr milliseconds longest_bar = days(40);
+void LentWallet::check_trading(std::size_t bars, const Snapshot* last,
+                               std::optional<std::int64_t> before) const {
     if (paper() || bars == 0) return;  // without bars it only carries out what a program may order as it ends
     raise_postponed();
+    if (bars > 1) value_or_raise(refuse_old_bars());
     const Atom* timed = last ? last->timed_atom() : nullptr;
-    const milliseconds opened(timed && timed->time ? timed->time->milliseconds : 0);
-    const bool is_old =
-        opened.count() > 0 && system_clock::now() - sys_time<milliseconds>(opened) > longest_bar;
-    if (bars == 1 && !is_old) return;
-    raise(
-        PyExc_ValueError,
-        "a real account can only trade the newest bar: on older ones it would follow every old signal at today's "
-        "prices. Let the strategy take in earlier bars by `warm_up`, and run it over the last bar with `run_resumable`");
+    if (!timed || !timed->time || timed->time->milliseconds <= 0) return;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const NewestBar bar{timed->time->milliseconds,
+                        std::chrono::duration_cast<std::chrono::milliseconds>(now).count(), before};
+    value_or_raise(bar.check());
+    warn_each(bar.doubts());
 }
 
 namespace {
@@ -113,8 +112,10 @@ RunReport RunAccount::explaining(const Market& market,
     RunWatch watch;
     DriveOptions options;
     options.on_start = [&](const Strategy& strategy) {
-        const Doubts doubts = watch.begin({strategy, market, *wallet_, wallet_.paper(), of_frame});
+        const BegunRun run{strategy, market, *wallet_, wallet_.paper(), of_frame};
+        const Doubts doubts = watch.begin(run);
         const LockHeld lock;
+        value_or_raise(check_sizes(run));
         warn_each(doubts);
         if (wallet_.paper()) return;
         warn_each(doubts_about_holdings(strategy, positions_));

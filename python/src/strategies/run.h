@@ -35,7 +35,8 @@ public:
 
     // Before a run trades over so many bars. On a real account it must not begin once the program was told to end, nor
     // over bars that are not the newest: it would follow every old signal today.
-    void check_trading(std::size_t bars, const Snapshot* last = nullptr) const;
+    void check_trading(std::size_t bars, const Snapshot* last = nullptr,
+                       std::optional<std::int64_t> before = {}) const;
 
     // Reads a real account, so that what is wrong with its keys or its line is told before a run begins.
     void read() const;

@@ -8,12 +8,25 @@ namespace {
 
 bool is_paper(const Wallet& wallet) { return dynamic_cast<const PaperWallet*>(&wallet); }
 
+// What a venue has refused is told with the reason.
+Submission explained(const LiveWallet& wallet, std::size_t known_errors, Submission answer) {
+    const std::vector<std::string>& errors = wallet.errors();
+    if (answer || errors.size() <= known_errors) return answer;
+    raise_with_notes(error_class(ErrorClass::WalletError), text(answer.error()), {errors.back()});
+}
+
 // Paper answers at once, and would only lose time by it.
 auto on(const Wallet& wallet, auto action) {
-    if (is_paper(wallet)) return action();
+    const auto* live = dynamic_cast<const LiveWallet*>(&wallet);
+    if (!live) return action();
+    const std::size_t known_errors = live->errors().size();
     auto result = unlocked(action);
     raise_signals();
-    return result;
+    if constexpr (std::is_same_v<decltype(result), Submission>) {
+        return explained(*live, known_errors, std::move(result));
+    } else {
+        return result;
+    }
 }
 
 // For what may open a position: a program that was told to end sends no such order any more.

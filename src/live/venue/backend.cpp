@@ -74,6 +74,7 @@ Answer<Json> VenueBackend::send(http::Request request) {
         return std::unexpected(LiveError{"network error: this machine has no libcrypto.so.3", Sense::refused});
     }
     const std::int64_t sent = outside_.now();
+    asked_at_ = now();
     if (!silent_since_) silent_since_ = sent;
     const Result<http::Response> response = outside_.send(std::move(request), [this] { return is_given_up(); });
     if (!response) return std::unexpected(LiveError{response.error().text(), Sense::unclear});

@@ -29,7 +29,7 @@ struct VenueTraits {
 struct VenueHolding {
     double units = 0.0;
     std::optional<double> price{};  // the venue's own, where it tells one
-    double missing = 0.0;  // the part of the units that the last answer lacked, though nobody has sold it
+    double missing = 0.0;           // those of the units that the last answer lacked, though nobody has sold it
 };
 
 // The account, with what resting orders hold back. A swap counts as if it had been bought with cash, so that cash
@@ -47,7 +47,13 @@ struct OrderState {
     enum class Stage { absent, working, over } stage = Stage::absent;
     std::string venue_id{};
     Traded traded{};
-    std::vector<std::string> parts{};  // other ids under which it trades
+    std::vector<std::string> children{};  // other ids under which it trades
+};
+
+// Money that was brought to an account, or taken from it. Their numbers rise.
+struct Transfer {
+    std::uint64_t number;
+    double amount;
 };
 
 // A page of executions, newest first if the venue keeps to it.
@@ -76,7 +82,7 @@ public:
 
     virtual VenueTraits traits() const = 0;
 
-    // Asks once an hour for each symbol: venues change their lots and ticks while a process goes on.
+    // Asks once an hour for each symbol.
     Answer<InstrumentGrid> grid(const Symbol& symbol);
     // An order was refused, perhaps because they have just changed.
     void doubt_grids() { doubted_at_ = now(); }
@@ -103,10 +109,16 @@ public:
     // instruments that the venue no longer has can be missing.
     virtual Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) = 0;
     virtual Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) = 0;
+    // Where a run has all the money of an account, and not only what its orders have brought in.
+    virtual Answer<std::vector<Transfer>> fetch_transfers(std::int64_t /*since*/) {
+        return std::vector<Transfer>();
+    }
 
     // The venue's clock, in milliseconds since 1970.
     std::int64_t now() const { return outside_.now() + clock_ahead_; }
     std::int64_t clock_ahead() const { return clock_ahead_; }  // of this machine's
+    // When the last request went out. This machine's clock can be set before its answer comes.
+    std::int64_t asked_at() const { return asked_at_; }
     void wait(std::chrono::milliseconds pause) const {
         outside_.wait(pause, [this] { return is_given_up(); });
     }
@@ -157,7 +169,7 @@ private:
     std::string base_url_;
     int patience_ = 0;
     std::optional<std::int64_t> silent_since_;  // the first request that the venue has not answered
-    std::int64_t clock_ahead_ = 0;
+    std::int64_t clock_ahead_ = 0, asked_at_ = 0;
     int doubts_ = 0;
     struct KnownGrid {
         InstrumentGrid grid;

@@ -66,7 +66,7 @@ LiveOrder read_leg(const Json& row) {
 }
 
 // The orders that a triggered one has placed.
-std::vector<std::string> parts_of(const Json& leg) {
+std::vector<std::string> children_of(const Json& leg) {
     std::vector<std::string> ids;
     for (const Json& id : leg["ordIdList"].list() ? *leg["ordIdList"].list() : Json::List())
         ids.push_back(text_of(id));
@@ -162,7 +162,7 @@ Answer<std::vector<Json>> OkxBackend::list(const std::string& path, Query query,
         std::int64_t oldest = now();
         for (const Json& row : *rows) {
             found.push_back(row);
-            oldest = std::min(oldest, time_of(row["cTime"]));
+            oldest = std::min(oldest, time_of(row[row["cTime"].text() ? "cTime" : "ts"]));
         }
         const std::string next = next_page(*rows, id);
         if (next.empty() || oldest < since) return found;
@@ -257,6 +257,21 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
     return account;
 }
 
+Answer<std::vector<Transfer>> OkxBackend::fetch_transfers(std::int64_t since) {
+    const bool is_long_ago = now() - since > 6 * kDay;
+    const auto rows = list(is_long_ago ? "/api/v5/account/bills-archive" : "/api/v5/account/bills",
+                           {{"type", "1"}, {"ccy", "USDT"}}, "billId", since);
+    if (!rows) return std::unexpected(rows.error());
+    std::vector<Transfer> transfers;
+    for (const Json& row : *rows) {
+        const auto number = parse_integer<std::uint64_t>(text_of(row["billId"]));
+        const auto amount = parse_num(row["balChg"]);
+        if (!number || !amount) return decode_error("a transfer can't be read", Sense::unclear);
+        transfers.push_back({*number, *amount});
+    }
+    return transfers;
+}
+
 Answer<SymbolTable<double>> OkxBackend::fetch_prices(std::span<const Symbol> symbols) {
     const Answer<Json> rows = ask([&] {
         return http::Request{.address = base_url() + "/api/v5/market/tickers", .query = {{"instType", "SWAP"}}};
@@ -334,8 +349,8 @@ Answer<void> OkxBackend::cancel(const LiveOrder& order) {
     const auto rows = get("/api/v5/trade/order-algo", {{"algoClOrdId", order.client_id}});
     if (!rows) return std::unexpected(rows.error());
     Answer<void> cancelled;
-    for (const std::string& id : rows->empty() ? std::vector<std::string>() : parts_of(rows->front())) {
-        if (Answer<void> part = cancel_order(id); !part) cancelled = std::move(part);
+    for (const std::string& id : rows->empty() ? std::vector<std::string>() : children_of(rows->front())) {
+        if (Answer<void> child = cancel_order(id); !child) cancelled = std::move(child);
     }
     return cancelled;
 }
@@ -346,6 +361,8 @@ Answer<std::vector<Answer<OrderState>>> OkxBackend::look_up(std::span<const Live
         Answer<OrderState> state =
             order.is_leg() ? state_of_leg(order)
                            : state_of_order(order.symbol, "clOrdId", order.client_id, order.venue_id);
+        if (state && state->stage == Stage::absent && !order.is_leg() && order.venue_id.empty())
+            state = find_by_fills(order);
         if (!state && state.error().sense != Sense::refused) return std::unexpected(state.error());
         const bool is_gone = !state && state.error().code == kNoSuchInstrument;  // and its orders are, too
         states.push_back(is_gone ? OrderState() : std::move(state));
@@ -390,9 +407,9 @@ Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
         return decode_error("a stop or a take-profit has no readable state", Sense::unclear);
     const bool is_waiting = state == "live" || state == "pause" || state == "partially_effective";
     OrderState leg{is_waiting ? Stage::working : Stage::over, text_of(row["algoId"])};
-    leg.parts = parts_of(row);
-    if (state == "effective" && leg.parts.empty()) leg.stage = Stage::working;
-    for (const std::string& id : leg.parts) {
+    leg.children = children_of(row);
+    if (state == "effective" && leg.children.empty()) leg.stage = Stage::working;
+    for (const std::string& id : leg.children) {
         // One that was cancelled unfilled is forgotten after two hours, and a new one can be missing for a moment. What that
         // has filled by then is not all.
         const bool is_new = now() - time_of(row["triggerTime"]) < kMoment;
@@ -413,9 +430,20 @@ Answer<OrderState> OkxBackend::add_up_fills(const Symbol& symbol, const std::str
     for (const Json& row : *rows) {
         const Answer<VenueFill> fill = read_fill(row);
         if (!fill) return std::unexpected(fill.error());
+        if (now() - fill->time < kMoment) order.stage = Stage::working;  // there may be more to come
         order.traded = order.traded + Traded{fill->units, fill->units * fill->price, fill->fee};
     }
     return order;
+}
+
+// A busy venue can take an order, and not find it for a while. But it lists what that has filled, under both of its ids.
+Answer<OrderState> OkxBackend::find_by_fills(const LiveOrder& order) {
+    const auto rows = list("/api/v5/trade/fills", {{"instType", "SWAP"}, {"instId", order.symbol.str()}},
+                           "billId", order.expiry - kMoment);
+    if (!rows) return std::unexpected(rows.error());
+    const auto row =
+        std::ranges::find(*rows, order.client_id, [](const Json& row) { return text_of(row["clOrdId"]); });
+    return row == rows->end() ? OrderState() : add_up_fills(order.symbol, text_of((*row)["ordId"]));
 }
 
 Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, std::int64_t since) {

@@ -37,6 +37,7 @@ public:
     Answer<std::vector<Answer<OrderState>>> look_up(std::span<const LiveOrder> orders) override;
     Answer<std::vector<LiveOrder>> find_orders(std::string_view mark, std::int64_t since) override;
     Answer<FillPage> fetch_fills(std::int64_t since, const std::string& page) override;
+    Answer<std::vector<Transfer>> fetch_transfers(std::int64_t since) override;
 
     Answer<double> fetch_leverage(const Symbol& symbol);
 
@@ -52,6 +53,7 @@ private:
                                       const std::string& venue_id);
     Answer<OrderState> state_of_leg(const LiveOrder& order);
     Answer<OrderState> add_up_fills(const Symbol& symbol, const std::string& order_id);
+    Answer<OrderState> find_by_fills(const LiveOrder& order);
     Answer<VenueFill> read_fill(const Json& row);
 
     Answer<Json> unwrap(int status, const Json& answer) const override;

@@ -111,6 +111,11 @@ public:
         users[symbol] += units;
     }
 
+    void bring(double money) {
+        cash += money;
+        transfers.push_back({now, money});
+    }
+
     void trigger(Order& order) {
         order.is_triggered = true;
         order.triggered_at = now;
@@ -159,6 +164,7 @@ public:
     std::map<Symbol, double> prices, positions, users;
     std::vector<Order> orders;
     std::vector<Execution> executions;
+    std::vector<std::pair<std::int64_t, double>> transfers;  // of the user's money
     bool has_children = false;
     std::optional<Symbol> refused{};  // to everybody
     std::uint64_t last_nonce = 0;

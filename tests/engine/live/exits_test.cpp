@@ -117,6 +117,22 @@ TEST_P(Exits, TakeTheCoinsThatTheStopsOfSiblingsHold) {
     }
 }
 
+// Whoever wanted out on the bar on which a run was told to hold on to all stays.
+TEST_P(Exits, EndWhereTheRunIsToldToHold) {
+    for (const bool has_sibling : {false, true}) {
+        std::vector<Trader> traders{{"10000", "01000", 80, 4}};
+        if (has_sibling) traders.push_back({"10000", "00000", 80, 6});
+        const double all = has_sibling ? 10 : 4;
+        Days life(GetParam(), traders);
+        life.live();
+        life.live({.closeout = {.targets = {{life.coin, all}}}});
+        for (int day = 2; day < 5; ++day) {
+            life.live();
+            EXPECT_EQ(life.owned(), all) << day << has_sibling;
+        }
+    }
+}
+
 // The venue fills a part, and cancels the rest. What is sold of that later is nobody else's, and is not bought back.
 TEST_P(Exits, GoOnUntilNothingIsLeft) {
     struct Case {
@@ -175,6 +191,22 @@ TEST_P(Exits, StandUntilTheyAreCarriedOutOrTheRuleWantsInAgain) {
             EXPECT_EQ(held, owned);
         }
     }
+}
+
+// It was placed by a process that has died, and has traded in part before a bar that is missed.
+TEST_P(Exits, BuyBackNothingOfAStopThatNobodyKnew) {
+    Days life(GetParam(), {{"10000", "00000", 95, 8}});
+    life.live();
+    life.live({}, false);
+    const std::size_t before = life.bought();
+    life.exchange.parts = life.exchange.cut_offs = 1;
+    life.exchange.prices[life.coin] = 94;
+    life.exchange.trade_on();
+    life.exchange.parts = 0;
+    life.live({.trades = false});
+    for (int day = 0; day < 3; ++day) life.live();
+    EXPECT_EQ(life.bought(), before);
+    EXPECT_EQ(life.owned(), 0);
 }
 
 // One leaves on a bar that was missed, and his stop trades before the next.

@@ -261,8 +261,9 @@ TEST_P(LiveWallets, FindWhatASecondProcessHasOrderedBesideThem) {
     EXPECT_NEAR(next.equity(), 100'000 - 0.4, 0.01);
 }
 
-// A busy venue can take an order, and not find it for a while.
-TEST_P(LiveWallets, ForgetNoOrderThatCannotBeFoundYet) {
+// A busy venue can take an order, and not find it for a while. Where the answer is lost as well, nothing but its fills tells
+// that it was taken.
+TEST_P(LiveWallets, BuyOnceWhereAnOrderCannotBeFoundYet) {
     Venue slow = GetParam();
     std::int64_t found_from = 0;
     slow.server = [&](Exchange& exchange, const http::Request& request) {
@@ -275,18 +276,61 @@ TEST_P(LiveWallets, ForgetNoOrderThatCannotBeFoundYet) {
         return http::Response{.status = slow.name == std::string("coinbase") ? 404 : 200,
                               .body = R"({"code": "51603", "data": [], "error": ["EOrder:Unknown order"]})"};
     };
-    Marketplace market(slow);
+    for (const bool is_lost : {false, true}) {
+        Marketplace market(slow);
+        market.exchange.parts = 0;
+        LiveWallet wallet = market.open();
+        wallet.begin_run({});
+        wallet.advance(market.bars());
+        found_from = market.exchange.now + 60'000;
+        bool is_next = is_lost;
+        market.network.is_unanswered = [&](const http::Request& request) {
+            const bool places = request.address.ends_with("/AddOrder") || request.address.ends_with("orders") ||
+                                (request.address.ends_with("/trade/order") && !request.body.empty());
+            return places && std::exchange(is_next, false);
+        };
+        EXPECT_TRUE(wallet.set_position({coin, 2}));
+        wallet.poll_fills();
+        EXPECT_NEAR(market.exchange.positions[coin], 2, 1e-9);
+        market.network.pass(86'400'000);
+        wallet.advance(market.bars());
+        EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
+        EXPECT_NEAR(market.exchange.positions[coin], 2, 1e-9);
+    }
+}
+
+// It is set while the venue looks for a stop whose answer was lost, and can't find it yet.
+TEST_P(LiveWallets, PlaceAStopOnceThoughTheClockJumps) {
+    enum { healthy, losing, looking } state = healthy;
+    std::int64_t* clock_error = nullptr;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) -> http::Response {
+        const auto is_for = [&](const char* path) { return request.address.ends_with(path); };
+        const bool places = is_for("/AddOrder") || is_for("/orders") || is_for("/order-algo");
+        const bool is_last_look = is_for("/ClosedOrders") || is_for("/orders") || is_for("/order-algo");
+        if (state == losing && places) {
+            state = looking;
+            GetParam().server(exchange, request);
+            return {.status = 502, .body = "bad gateway"};
+        }
+        if (state != looking) return GetParam().server(exchange, request);
+        if (is_last_look) {
+            state = healthy;
+            *clock_error = 3'600'000;
+        }
+        return {.status = is_for("/orders") ? 502 : 200,
+                .body = R"({"code": "51603", "data": [], "error": [], "result": {"open": {}, "closed": {}}})"};
+    };
+    Marketplace market(venue);
+    clock_error = &market.network.clock_error;
     market.exchange.parts = 0;
     LiveWallet wallet = market.open();
-    wallet.begin_run({});
     wallet.advance(market.bars());
-    found_from = market.exchange.now + 60'000;
     EXPECT_TRUE(wallet.set_position({coin, 2}));
-    wallet.poll_fills();
-    market.network.pass(86'400'000);
-    wallet.advance(market.bars());
-    EXPECT_NEAR(wallet.position(coin).units, 2, 1e-9);
-    EXPECT_NEAR(market.exchange.positions[coin], 2, 1e-9);
+    state = losing;
+    EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+    EXPECT_EQ(state, healthy);
+    EXPECT_EQ(std::ranges::count(market.exchange.orders, OrderKind::stop, &Exchange::Order::kind), 1);
 }
 
 // It is listed among the open orders first, and then among the others.
@@ -759,6 +803,26 @@ TEST_P(LiveWallets, ReplaceALimitOnlyByAnother) {
     EXPECT_EQ(wallet.errors().back(), "decode error: limit price must be positive, got 0");
 }
 
+// Whoever feeds the prices of another coin would buy a hundred times what he wants, and a share of a price is none.
+TEST_P(LiveWallets, RefuseWhatCanOnlyBeAMistake) {
+    feed(100);
+    const SymbolBar wrong[] = {{coin, {2, 2, 2, 2, 1}}};
+    for (const bool is_run : {false, true}) {
+        if (is_run) wallet.begin_run({});
+        wallet.advance(wrong);
+        EXPECT_FALSE(wallet.set_position({coin, 2}));
+        EXPECT_TRUE(wallet.errors().back().contains("was fed at 2, and its venue trades it at 100"));
+    }
+    wallet.end_run();
+    feed(100);
+    EXPECT_EQ(wallet.set(coin, Side::buy, Size::value_fraction(5)).has_value(), !GetParam().is_spot);
+    EXPECT_TRUE(wallet.set_position({coin, 2}));
+    EXPECT_FALSE(wallet.set_stop(coin, 0.95, Size::position_fraction(1.0)));
+    wallet.advance(wrong);
+    EXPECT_TRUE(wallet.close(coin)) << "who wants to be out gets out";
+    EXPECT_NEAR(exchange.positions[coin], 0, 1e-9);
+}
+
 TEST_P(LiveWallets, RefuseByHandWhatCanNeverTrade) {
     feed(100);
     EXPECT_EQ(answer(wallet.set_position({coin, 0.001})), text(WalletError::venue_failure));
@@ -773,6 +837,11 @@ TEST_P(LiveWallets, RefuseByHandWhatCanNeverTrade) {
         EXPECT_EQ(answer(wallet.set_limit(coin, Side::sell, Size::units(1), 105)),
                   text(WalletError::unsupported));
         EXPECT_TRUE(wallet.errors().back().contains("can't be sold short"));
+        // Whoever leaves all that he has goes on behind what is too little to be sold.
+        exchange.trade_as_user(market.symbol(1), 0.0005);
+        feed(100);
+        EXPECT_TRUE(wallet.close(market.symbol(1)));
+        EXPECT_TRUE(wallet.errors().back().ends_with("is below what its venue trades"));
     }
     EXPECT_TRUE(wallet.set_position({coin, 2}));
     EXPECT_TRUE(wallet.set_position({coin, 2.00001})) << "a part of a lot is no order";
@@ -1292,22 +1361,68 @@ TEST(OkxAccounts, GoByTheLotsOfNow) {
         if (has_changed && lot != std::string::npos) response.body.replace(lot, 13, R"("lotSz":"10")");
         return response;
     };
-    Marketplace market(changing);
-    market.exchange.parts = 0;
+    for (const std::int64_t length_of_bar : {86'400'000, 60'000}) {
+        has_changed = false;
+        Marketplace market(changing);
+        market.exchange.parts = 0;
+        const Symbol coin = market.symbol(0);
+        LiveWallet wallet = market.open();
+        const auto next_bar = [&] {
+            market.network.pass(length_of_bar);
+            wallet.advance(market.bars());
+        };
+        next_bar();
+        EXPECT_TRUE(wallet.set_position({coin, 5.55}));
+        has_changed = true;
+        next_bar();
+        EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
+        EXPECT_NEAR(market.exchange.orders.back().units, 5, 1e-9);
+        EXPECT_TRUE(wallet.close(coin));
+        EXPECT_NEAR(market.exchange.positions[coin], 0.55, 1e-9);
+    }
+}
+
+// What is there no more isn't the user's, and what he brings isn't the run's.
+TEST(OkxAccounts, GoByTheMoneyOfTheirRun) {
+    std::string late;
+    bool is_late = false;
+    Venue slow = venues()[0];
+    slow.server = [&](Exchange& exchange, const http::Request& request) {
+        http::Response response = venues()[0].server(exchange, request);
+        if (!request.address.ends_with("/positions")) return response;
+        if (is_late) response.body = late;
+        late = response.body;
+        return response;
+    };
+    Marketplace market(slow);
+    market.exchange.parts = market.exchange.fee_rate = 0;
     const Symbol coin = market.symbol(0);
     LiveWallet wallet = market.open();
-    const auto next_day = [&] {
-        market.network.pass(86'400'000);
+    const auto next_bar = [&] {
+        market.network.pass(60'000);
         wallet.advance(market.bars());
+        return wallet.equity();
     };
-    next_day();
-    EXPECT_TRUE(wallet.set_position({coin, 5.55}));
-    has_changed = true;
-    next_day();
-    EXPECT_TRUE(wallet.set_stop(coin, 90, Size::position_fraction(1.0)));
-    EXPECT_NEAR(market.exchange.orders.back().units, 5, 1e-9);
+    next_bar();
+    wallet.begin_run({});
+    next_bar();
+    EXPECT_TRUE(wallet.set_position({coin, -300}));
+    EXPECT_NEAR(next_bar(), 100'000, 1e-6);
+    is_late = true;
     EXPECT_TRUE(wallet.close(coin));
-    EXPECT_NEAR(market.exchange.positions[coin], 0.55, 1e-9);
+    market.network.pass(6'000);
+    wallet.advance(market.bars());
+    EXPECT_NEAR(wallet.equity(), 100'000, 1e-6);
+    is_late = false;
+    EXPECT_NEAR(next_bar(), 100'000, 1e-6);
+    EXPECT_NEAR(next_bar(), 100'000, 1e-6);
+
+    market.exchange.bring(900'000);
+    EXPECT_NEAR(next_bar(), 100'000, 1e-6);
+    market.exchange.bring(-800'000);
+    EXPECT_NEAR(next_bar(), 100'000, 1e-6);
+    market.exchange.bring(-150'000);
+    EXPECT_NEAR(next_bar(), 50'000, 1e-6) << "he has taken some of the run's";
 }
 
 // The venue may not find the order that a stop has placed in the moment in which it trades, and tell of a part by then.

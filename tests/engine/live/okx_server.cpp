@@ -82,6 +82,7 @@ public:
             return answer({Json::Object{{"posMode", "net_mode"}, {"acctLv", "2"}, {"uid", "12"}}});
         if (path == "account/balance") return balance();
         if (path == "account/positions") return positions();
+        if (path.starts_with("account/bills")) return transfers();
         if (path == "trade/order") return posts ? place(false) : look_up();
         if (path == "trade/order-algo") return posts ? place(true) : look_up_algo();
         if (path == "trade/cancel-order") return cancel("ordId", "51400");
@@ -126,6 +127,16 @@ private:
                                         {"pos", written(exchange_.shown_units(symbol) / kContract)},
                                         {"lever", "3"},
                                         {"markPx", plain(exchange_.prices[symbol])}});
+        }
+        return answer(rows);
+    }
+
+    http::Response transfers() const {
+        Json::List rows;
+        for (std::size_t i = exchange_.transfers.size(); i-- > 0;) {
+            const auto [time, amount] = exchange_.transfers[i];
+            rows.push_back(Json::Object{
+                {"billId", std::to_string(i + 1)}, {"balChg", plain(amount)}, {"ts", std::to_string(time)}});
         }
         return answer(rows);
     }
@@ -223,9 +234,11 @@ private:
         for (auto fill = exchange_.executions.rbegin(); fill != exchange_.executions.rend(); ++fill) {
             if (!after.empty() && fill->number >= *parse_integer<std::uint64_t>(after)) continue;
             if (!wanted.empty() && fill->order_id != wanted) continue;
+            const Exchange::Order& order = exchange_.orders[fill->order];
             rows.push_back(Json::Object{{"instId", fill->symbol.str()},
                                         {"billId", std::to_string(fill->number)},
                                         {"ordId", fill->order_id},
+                                        {"clOrdId", order.child.empty() ? order.client_id : ""},
                                         {"side", fill->side == Side::buy ? "buy" : "sell"},
                                         {"fillSz", written(fill->units / kContract)},
                                         {"fillPx", plain(fill->price)},
