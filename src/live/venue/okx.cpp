@@ -23,6 +23,14 @@ constexpr std::string_view kTriggered[] = {"51412", "51416"};
 constexpr const char *kNoSuchOrder = "51603", *kNoSuchInstrument = "51001";
 
 std::int64_t time_of(const Json& value) { return parse_integer<std::int64_t>(text_of(value)).value_or(0); }
+
+// Whether a row has a null for one of these. The venue writes an empty text for none: a null is what it couldn't tell.
+bool lacks(const Json& row, std::initializer_list<std::string_view> keys) {
+    return std::ranges::any_of(keys, [&](std::string_view key) {
+        return row.object() && row.object()->contains(key) && row[key].is_null();
+    });
+}
+
 bool is_one_of(std::string_view code, std::span<const std::string_view> codes) {
     return std::ranges::find(codes, code) != codes.end();
 }
@@ -120,6 +128,7 @@ Answer<Json> OkxBackend::unwrap(int status, const Json& answer) const {
     const Json::List* rows = answer["data"].list();
     // What became of a single order stands in its row.
     const Json& row = rows && !rows->empty() ? rows->front() : answer["no row"];
+    if (lacks(row, {"sCode"})) return decode_error("what became of an order can't be read", Sense::unclear);
     const std::string* row_code = row["sCode"].text();
     if (row_code && *row_code != "0") {
         const std::string* message = row["sMsg"].text();
@@ -162,7 +171,8 @@ Answer<std::vector<Json>> OkxBackend::list(const std::string& path, Query query,
         std::int64_t oldest = now();
         for (const Json& row : *rows) {
             found.push_back(row);
-            oldest = std::min(oldest, time_of(row[row["cTime"].text() ? "cTime" : "ts"]));
+            const std::int64_t time = time_of(row[row["cTime"].text() ? "cTime" : "ts"]);
+            if (time > 0) oldest = std::min(oldest, time);
         }
         const std::string next = next_page(*rows, id);
         if (next.empty() || oldest < since) return found;
@@ -182,12 +192,13 @@ Answer<InstrumentGrid> OkxBackend::fetch_grid(const Symbol& symbol) {
     });
     if (!rows && rows.error().code != kNoSuchInstrument) return std::unexpected(rows.error());
     const Json::List none, &listed = rows ? *rows->list() : none;
-    const auto row =
-        std::ranges::find_if(listed, [&](const Json& row) { return row["instId"] == Json(symbol.str()); });
+    const auto row = std::ranges::find_if(
+        listed, [&](const Json& row) { return lacks(row, {"instId"}) || row["instId"] == Json(symbol.str()); });
     if (row == listed.end()) return no_instrument(symbol);
     const auto lot = parse_num((*row)["lotSz"]), tick = parse_num((*row)["tickSz"]),
                value = parse_num((*row)["ctVal"]);
-    if (!lot || !tick || !value || *value <= 0.0)
+    if (!lot || !tick || !value || *value <= 0.0 ||
+        lacks(*row, {"instId", "ctType", "settleCcy", "minSz", "maxMktSz", "maxStopSz"}))
         return decode_error(fill("the contract of {} can't be read", symbol.str()), Sense::unclear);
     if (text_of((*row)["ctType"]) == "inverse") {
         return decode_error(fill("{} is an inverse contract, whose size is an amount of money", symbol.str()));
@@ -211,6 +222,8 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
         const auto config = get("/api/v5/account/config", {});
         if (!config) return std::unexpected(config.error());
         const Json account = config->empty() ? Json() : config->front();
+        if (lacks(account, {"posMode", "acctLv", "uid"}))
+            return decode_error("the account's mode can't be read", Sense::unclear);
         if (text_of(account["posMode"]) == "long_short_mode") {
             return refused(
                 "the account holds long and short positions apart — switch its position mode to net");
@@ -280,8 +293,10 @@ Answer<SymbolTable<double>> OkxBackend::fetch_prices(std::span<const Symbol> sym
     SymbolTable<double> prices;
     for (const Json& row : *rows->list()) {
         const Symbol symbol(text_of(row["instId"]));
-        const auto price = parse_num(row["last"]);
-        if (price && std::ranges::find(symbols, symbol) != symbols.end()) prices[symbol] = *price;
+        const bool is_asked_for = std::ranges::find(symbols, symbol) != symbols.end();
+        if (lacks(row, {"instId"}) || (is_asked_for && lacks(row, {"last"})))
+            return decode_error(fill("the price of {} can't be read", symbol.str()), Sense::unclear);
+        if (const auto price = parse_num(row["last"]); price && is_asked_for) prices[symbol] = *price;
     }
     return prices;
 }
@@ -410,6 +425,8 @@ Answer<OrderState> OkxBackend::state_of_leg(const LiveOrder& order) {
     leg.children = children_of(row);
     if (state == "effective" && leg.children.empty()) leg.stage = Stage::working;
     for (const std::string& id : leg.children) {
+        if (id.empty() || lacks(row, {"triggerTime"}))
+            return decode_error("what a stop has placed can't be read", Sense::unclear);
         // One that was cancelled unfilled is forgotten after two hours, and a new one can be missing for a moment. What that
         // has filled by then is not all.
         const bool is_new = now() - time_of(row["triggerTime"]) < kMoment;
@@ -443,7 +460,10 @@ Answer<OrderState> OkxBackend::find_by_fills(const LiveOrder& order) {
     if (!rows) return std::unexpected(rows.error());
     const auto row =
         std::ranges::find(*rows, order.client_id, [](const Json& row) { return text_of(row["clOrdId"]); });
-    return row == rows->end() ? OrderState() : add_up_fills(order.symbol, text_of((*row)["ordId"]));
+    if (row == rows->end()) return OrderState();
+    const std::string id = text_of((*row)["ordId"]);
+    if (id.empty()) return decode_error("the fill of an order doesn't name it", Sense::unclear);
+    return add_up_fills(order.symbol, id);
 }
 
 Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, std::int64_t since) {
@@ -474,7 +494,8 @@ Answer<std::vector<LiveOrder>> OkxBackend::find_orders(std::string_view mark, st
             if (!name.starts_with(mark) || placed.value_or(since) < since) continue;
             const std::string side = text_of(row["side"]);
             const auto size = parse_num(row["sz"]);
-            if ((side != "buy" && side != "sell") || !size || !row["instId"].text() || !row[id].text())
+            if ((side != "buy" && side != "sell") || !size || !row["instId"].text() || !row[id].text() ||
+                lacks(row, {"ordType", "px", "slTriggerPx", "tpTriggerPx"}))
                 return decode_error(fill("the order {} can't be read", name), Sense::unclear);
             const Symbol symbol(text_of(row["instId"]));
             Answer<InstrumentGrid> grid = this->grid(symbol);
@@ -499,6 +520,7 @@ Answer<VenueFill> OkxBackend::read_fill(const Json& row) {
     const auto size = parse_num(row["fillSz"]), price = parse_num(row["fillPx"]);
     if (!parse_integer<std::int64_t>(id)) return decode_error("fill missing billId");
     if (text_of(row["ordId"]).empty()) return decode_error("fill missing ordId");
+    if (text_of(row["instId"]).empty()) return decode_error("fill missing instId");
     if (!time_of(row["ts"])) return decode_error("fill missing ts");
     if (side != "buy" && side != "sell") return decode_error(fill("fill has unknown side {}", in_quotes(side)));
     if (!size) return decode_error("fill missing fillSz");

@@ -1,5 +1,6 @@
 // What venues do beside what they document: they refuse good keys, know each key in one region alone, want a consent with
 // each order, and tell lists that never end.
+#include <regex>
 #include <set>
 
 #include "accounts.h"
@@ -143,6 +144,30 @@ TEST(OkxAccounts, AreRefusedInAModeThatHasNoSwaps) {
     const auto read = market.open().refresh_account();
     ASSERT_FALSE(read);
     EXPECT_TRUE(read.error().text.contains("spot mode")) << read.error().text;
+}
+
+// Read as "none", it would make a take-profit of a stop, which nobody knows again then.
+TEST(OkxAccounts, TakeANullForNoAnswer) {
+    Venue forgetful = kOkx;
+    std::string lost;
+    forgetful.server = [&](Exchange& exchange, const http::Request& request) {
+        http::Response response = kOkx.server(exchange, request);
+        const std::regex told(fill("\"{}\":\"[^\"]*\"", lost));
+        response.body = std::regex_replace(response.body, told, fill("\"{}\":null", lost));
+        return response;
+    };
+    Marketplace market(forgetful);
+    LiveWallet wallet = market.open();
+    wallet.advance(market.bars());
+    wallet.set_position({market.symbol(0), 2});
+    wallet.set_stop(market.symbol(0), 90, Size::position_fraction(1.0));
+    const auto find = [&] { return kOkx.connect(market.network.outside())->find_orders("torvex", 0); };
+    EXPECT_EQ(find()->size(), 2);
+    for (const char* key : {"ctType", "maxMktSz", "ordType", "px", "slTriggerPx", "tpTriggerPx"}) {
+        lost = key;
+        const auto found = find();
+        EXPECT_TRUE(!found && found.error().sense == LiveError::Sense::unclear) << key;
+    }
 }
 
 class EachVenue : public testing::TestWithParam<Venue> {};
