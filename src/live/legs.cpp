@@ -79,7 +79,7 @@ void add_legs(const OrderFlow& flow, Legs& legs, const LiveHolding& holding, con
         const Means means{.funds = 0, .equity = 0, .position = held};
         const double asked = units_of(guard->size, guard->trigger, means), price = grid.on_tick(guard->trigger);
         const double units = asked < std::fabs(held) ? grid.lots(asked) : whole;
-        if (grid.is_too_small(units, price)) return std::nullopt;
+        if (price <= 0.0 || grid.is_too_small(units, price)) return std::nullopt;  // nobody ever trades at 0
         return LiveOrder{.symbol = holding.symbol,
                          .side = held > 0.0 ? Side::sell : Side::buy,
                          .kind = kind,
@@ -274,10 +274,14 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
         if (!flow.follow(is_resting_leg)) return {};
         position = std::nan("");  // the venue may not have kept both
     }
-    for (LiveOrder& leg : wanted.resting) {
-        if (Answer<void> placed = flow.place(std::move(leg)); !placed) return placed;
+    // Where one is refused, such as for want of free coins, another may still find room.
+    Answer<void> told;
+    for (const LiveOrder& leg : wanted.resting) {
+        const Answer<void> placed = flow.place(leg);
+        if (!placed && told) told = placed;
+        if (!placed && placed.error().sense != LiveError::Sense::refused) break;
     }
-    return {};
+    return told;
 }
 
 // A stop that the price has jumped over rests on, and guards nothing: what it is for trades at once, where no order rests.

@@ -31,6 +31,7 @@ Submission LiveWallet::set_limit(const Symbol& symbol, Side side, Size size, dou
 
     const double target = target_of(side, size, limit, {funds(), equity(), flow_->own(symbol)});
     const double held = flow_->own(symbol), price = grid->on_tick(limit);
+    if (!(price > 0.0)) return fail(decode_error(fill("a limit of {} is less than a tick", limit)).error());
     if (const Answer<void> fits = check_conflicts(*flow_, symbol, held, target); !fits)
         return fail(fits.error());
     const Side direction = target > held ? Side::buy : Side::sell;

@@ -110,6 +110,7 @@ struct LiveRun : LiveTrader {
                           defaulted("guards", &LiveRun::guards),
                           defaulted("parts", &LiveRun::holdings),
                           defaulted("brought", &LiveRun::brought),
+                          defaulted("is_from_paper", &LiveRun::is_from_paper),
                           added("last_transfer", &LiveRun::last_transfer)};
     }
 };

@@ -100,18 +100,20 @@ Answer<void> OrderFlow::place(const LiveOrder& order) {
     const Answer<InstrumentGrid> grid = venue_->grid(order.symbol);
     const double most = grid && !order.rests() ? grid->most() : std::numeric_limits<double>::infinity();
     LiveOrder piece = order;
-    Answer<void> placed;
-    for (double left = order.units; placed && left > kFlat;) {
+    for (double left = order.units; left > kFlat;) {
         piece.units = std::fmin(left, most);
-        placed = place_whole(piece);
-        left -= piece.units;
-        if (!placed || left <= kFlat) break;
+        const Answer<void> placed = place_whole(piece);
+        if (!placed && left == order.units) return placed;
+        if (placed) left -= piece.units;
         LiveOrder& last = state.orders.back();
-        if (!last.is_over || is_flat(last.units - last.traded.units, last.units)) continue;
-        last.units += left;  // the market has no more for now, and all that is left is left of this one
+        const bool is_cut = last.is_over && !is_flat(last.units - last.traded.units, last.units);
+        if (placed && !is_cut) continue;
+        if (!placed) log.add(placed.error());
+        last.units +=
+            left;  // the market has no more for now, or the venue: all that is left is left of this one
         break;
     }
-    return placed;
+    return {};
 }
 
 Answer<void> OrderFlow::place_whole(LiveOrder order) {
@@ -257,7 +259,7 @@ void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     order.venue_id = now.venue_id;
     state.own_ids.by_id[now.venue_id] = venue_->now();
     for (const std::string& child : now.children) state.own_ids.by_id[child] = venue_->now();
-    if (now.traded.units < order.traded.units) return;  // an answer from before the last one
+    if (now.traded.units < order.traded.units - kFlat) return;  // an answer from before the last one
 
     const Traded traded = now.traded - order.traded;
     order.traded = now.traded;

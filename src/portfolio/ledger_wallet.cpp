@@ -22,9 +22,12 @@ Refusable LedgerWallet::cancel_protective(const Symbol& symbol) {
 
 const Flow* LedgerWallet::waiting(const Symbol& symbol) const {
     const Outbox* outbox = account_.outbox();
-    const Flow* flow = outbox ? clearing_.waiting.find(symbol) : clearing_.standing(symbol);
-    const bool waits = flow && (!outbox || (flow->order && outbox->is_waiting(*flow->order)));
-    return waits && flow->move_of(row_) ? flow : nullptr;
+    const Flow* flow = clearing_.standing(symbol);
+    if (outbox && !clearing_.crossed.find(symbol)) {  // what crosses waits for an open, wherever the account is
+        flow = clearing_.waiting.find(symbol);
+        if (flow && !(flow->order && outbox->is_waiting(*flow->order))) return nullptr;
+    }
+    return flow && flow->move_of(row_) ? flow : nullptr;
 }
 
 Units LedgerWallet::awaited(const Symbol& symbol) const {

@@ -1348,6 +1348,30 @@ TEST(OkxAccounts, TradeAndGuardInPartsWhatIsTooLargeForOneOrder) {
     }
 }
 
+// What has traded by then is the strategy's, though the venue takes no more.
+TEST(OkxAccounts, TellThePiecesThatTradedBeforeOneWasRefused) {
+    Venue refusing = venues()[0];
+    int taken = 0;
+    refusing.server = [&](Exchange& exchange, const http::Request& request) {
+        const bool is_order = request.address.ends_with("/trade/order") && !request.body.empty();
+        if (is_order && taken++ == 2)
+            return http::Response{.status = 200, .body = R"({"code": "1", "data": [{"sCode": "51008"}]})"};
+        return venues()[0].server(exchange, request);
+    };
+    Marketplace market(refusing);
+    market.exchange.parts = 0;
+    market.exchange.cash = 1e6;
+    LiveWallet wallet = market.open();
+    wallet.begin_run({});
+    wallet.advance(market.bars());
+    EXPECT_TRUE(wallet.set_position({market.symbol(0), 5'000}));
+    const std::vector<Fill> fills = wallet.poll_fills();
+    ASSERT_EQ(fills.size(), 1);
+    EXPECT_LT(fills[0].units, 5'000);
+    EXPECT_NEAR(fills[0].units, market.exchange.positions[market.symbol(0)], 1e-9);
+    EXPECT_NEAR(wallet.position(market.symbol(0)).units, fills[0].units, 1e-9);
+}
+
 // Venues change them while a process goes on.
 TEST(OkxAccounts, GoByTheLotsOfNow) {
     Venue changing = venues()[0];
