@@ -18,8 +18,7 @@ struct Dmi {
 
     explicit Dmi(std::uint64_t period) : plus(period), minus(period), range(period) {}
 
-    Maybe<Lines> push(const Candle& lent) {
-        const Candle bar = loaded_one_by_one(lent);
+    Maybe<Lines> push(const Candle& bar) {
         const std::array now{bar.high, bar.low, bar.close};
         if (!previous) return previous = now, std::nullopt;
         const double high = (*previous)[0], low = (*previous)[1], close = (*previous)[2];
@@ -45,10 +44,6 @@ struct Dmi {
     }
 
 private:
-    // The bar may just have been copied here. A load of two prices at once would wait until both are stored.
-    static Candle loaded_one_by_one(const volatile Candle& bar) {
-        return {bar.open, bar.high, bar.low, bar.close, bar.volume};
-    }
     static double share(double movement, double range) { return range == 0.0 ? 0.0 : movement * 100.0 / range; }
 };
 

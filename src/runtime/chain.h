@@ -43,6 +43,7 @@ struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
     bool by_row = false;            // every node must see a bar before any sees the next
+    bool passes_on = false;         // gives its inputs as they are
     bool lags = false;              // value() may be older than what the last update gave
     bool reads_volume = false;      // of bars
     bool ignores_tiny = false;      // prices, and takes them for constant

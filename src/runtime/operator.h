@@ -48,6 +48,10 @@ using LineNames = std::span<const char* const>;
 using SourceStates = std::span<const Json>;
 using LoadSource = std::function<Status(std::size_t source, const Json& saved)>;
 
+// What one source gives an operator in a slice. Bars are read where they lie, which may be columns.
+template <class In>
+using Rows = std::conditional_t<std::is_same_v<In, Candle>, Bars, const Maybe<In>*>;
+
 // A core behind one interface, whatever its type: compiled once, and then put over chains of any root.
 template <class Out, class... Ins>
 class Operator {
@@ -55,7 +59,7 @@ public:
     virtual ~Operator() = default;
     virtual Maybe<Out> push(Maybe<Ins>... inputs) = 0;
     // Real outputs may lie where the inputs of one source lie.
-    virtual void push_slice(std::size_t count, const Maybe<Ins>*... inputs, Maybe<Out>* outputs) = 0;
+    virtual void push_slice(std::size_t count, Rows<Ins>... inputs, Maybe<Out>* outputs) = 0;
     virtual Maybe<Out> value() const = 0;
     virtual Readiness readiness(Readiness sources) const = 0;
     virtual void reset() = 0;
@@ -108,8 +112,7 @@ public:
     }
 
     // Flattened, so that a local core can live in registers for the whole slice.
-    [[gnu::flatten]] void push_slice(std::size_t count, const Maybe<Ins>*... inputs,
-                                     Maybe<Out>* outputs) override {
+    [[gnu::flatten]] void push_slice(std::size_t count, Rows<Ins>... inputs, Maybe<Out>* outputs) override {
         Core core = std::move(core_);
         const Maybe<Out>* value = nullptr;
         for (std::size_t i = 0; i < count; ++i) {

@@ -13,7 +13,7 @@ public:
         : first_(std::move(first)), then_(std::move(then)) {}
 
     Maybe<Out> push(Maybe<In> input) override { return then_->push(first_->push(input)); }
-    void push_slice(std::size_t count, const Maybe<In>* inputs, Maybe<Out>* outputs) override {
+    void push_slice(std::size_t count, Rows<In> inputs, Maybe<Out>* outputs) override {
         std::array<Maybe<Mid>, kSlice> between;
         first_->push_slice(count, inputs, between.data());
         then_->push_slice(count, between.data(), outputs);

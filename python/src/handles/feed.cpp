@@ -76,12 +76,10 @@ public:
             values_ = listed_.data();
         }
     }
-    void write(std::size_t at, std::span<const Maybe<Lines>> outputs) {
-        for (std::size_t line = 0; line < lines_; ++line) {
-            std::ranges::transform(outputs, values_ + line * rows_ + at, [line](const auto& output) {
-                return output ? (*output)[line] : std::numeric_limits<double>::quiet_NaN();
-            });
-        }
+    void write(std::size_t at, Slice<Lines> outputs) {
+        if (lines_ == 2) return write<2>(outputs, values_ + at);
+        if (lines_ == 3) return write<3>(outputs, values_ + at);
+        write<4>(outputs, values_ + at);
     }
     Ref of(std::size_t line) const {
         if (numpy_) return Ref::owned(PySequence_GetItem(array_->array().get(), static_cast<Py_ssize_t>(line)));
@@ -90,6 +88,20 @@ public:
     }
 
 private:
+    // All lines in one pass.
+    template <std::size_t lines>
+    void write(Slice<Lines> outputs, double* first) const {
+        constexpr double none = std::numeric_limits<double>::quiet_NaN();
+        static constexpr Lines nothing(none, none, none, none);
+        const std::size_t rows = rows_;
+        for (const Maybe<Lines>& output : outputs) {
+            const Lines& given = output ? *output : nothing;
+#pragma GCC unroll 4
+            for (std::size_t line = 0; line < lines; ++line) first[line * rows] = given[line];
+            ++first;
+        }
+    }
+
     Ref numpy_ = import_if_there("numpy");
     std::size_t lines_, rows_ = 0;
     std::optional<NumpyArray> array_;

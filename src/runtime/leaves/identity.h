@@ -9,6 +9,8 @@ namespace torvex {
 template <class In>
 class Identity final : public Cloned<Identity<In>, In, In> {
 public:
+    Identity() : Cloned<Identity, In, In>(Shape{.passes_on = true}) {}
+
     Maybe<In> update(const In& input) override {
         if constexpr (std::is_same_v<In, Candle>) {
             if (input.has_price()) return last_ = input;  // copied only once

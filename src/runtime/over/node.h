@@ -28,16 +28,14 @@ public:
     Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
         if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, room);
         if constexpr (std::is_same_v<double(double), Out(Ins...)>) {
-            op_->push_slice(inputs.size(), std::get<0>(sources_)->update_slice(inputs, room).data(), room);
+            op_->push_slice(inputs.size(), rows_of(std::get<0>(sources_), inputs, room), room);
         } else {
             each_source([&](auto&... source) {
                 std::tuple<Room<Ins>...> rooms;
                 std::apply(
                     [&](auto&... room_of) {
-                        const std::tuple values{source->update_slice(inputs, room_of.at)...};
-                        std::apply(
-                            [&](auto... value) { op_->push_slice(inputs.size(), value.data()..., room); },
-                            values);
+                        const std::tuple<Rows<Ins>...> rows{rows_of(source, inputs, room_of.at)...};
+                        std::apply([&](auto... of) { op_->push_slice(inputs.size(), of..., room); }, rows);
                     },
                     rooms);
             });
@@ -84,6 +82,23 @@ public:
     }
 
 private:
+    // What a source gives. Bars that it would only pass on are read where they lie.
+    template <class T>
+    static Rows<T> rows_of(Chain<In, T>& source, const Inputs<In>& inputs, Maybe<T>* room) {
+        if constexpr (std::is_same_v<T, Candle>) {
+            if constexpr (std::is_same_v<In, Candle>) {
+                if (source->shape().passes_on && !inputs.empty() && inputs.have_closes()) {
+                    source->update(inputs[inputs.size() - 1]);
+                    return inputs;
+                }
+            }
+            const Slice<Candle> bars = source->update_slice(inputs, room);
+            return Bars(&**bars.data(), sizeof(Candle), bars.size());
+        } else {
+            return source->update_slice(inputs, room).data();
+        }
+    }
+
     Readiness source_readiness() const {
         return each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); });
     }
