@@ -236,7 +236,7 @@ std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar,
     owners->on_charges(steps->open_bar(observed));
     std::vector<Fill> fills = steps->fill_orders(owners->targets_at_open(bar, account));
     tell(fills);
-    const std::vector<Fill> later = steps->finish_bar(owners->guarded_parts());
+    const std::vector<Fill> later = steps->finish_bar(owners->guarded_holdings());
     tell(later);
     fills.insert(fills.end(), later.begin(), later.end());
     return fills;

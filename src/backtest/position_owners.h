@@ -13,7 +13,7 @@ public:
     // What their orders come to at the open of a bar, by what each of them owns then.
     virtual const SymbolTable<OwnersTarget>& targets_at_open(const Snapshot& bar, Wallet& account) = 0;
     // What each holds and wants to be out of at some price.
-    virtual std::span<GuardedPart> guarded_parts() = 0;
+    virtual std::span<GuardedHolding> guarded_holdings() = 0;
 
     // What they were refused since the last call. It takes the place of what the account has refused the strategy.
     virtual std::vector<Rejection> take_rejections() = 0;

@@ -82,7 +82,7 @@ Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
 // --- what a run's children hold ---------------------------------------------------------------------------
 
 // Who leaves is guarded until his order has traded, by what the others don't hold.
-void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
+void LiveWallet::guard_holdings(std::span<GuardedHolding> parts) {
     if (!state().run) return;
     std::vector<LiveHolding>& own = state().run->holdings;
     const std::vector<LiveHolding> before = own;
@@ -97,7 +97,7 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
         return any ? std::optional(any->id) : std::nullopt;
     };
     std::vector<LiveHolding> now;
-    for (GuardedPart& part : parts) {
+    for (GuardedHolding& part : parts) {
         if (is_flat(part.units)) continue;
         const auto known = find(before, part);
         const bool is_known = known != before.end();
@@ -126,7 +126,7 @@ void LiveWallet::guard_parts(std::span<GuardedPart> parts) {
     // What nobody could read may have been sold by a stop already: the next bar guards what is left.
     for (const Symbol& symbol : symbols) {
         if (wishes_.is_held_back(symbol) || (flow_->is_read() && keep_guarded(*flow_, symbol))) continue;
-        for (const GuardedPart& part : parts) {
+        for (const GuardedHolding& part : parts) {
             if (part.symbol == symbol && part.order) {
                 (void)flow_->log.refuse(*part.order, symbol, OrderKind::stop, WalletError::venue_failure);
             }

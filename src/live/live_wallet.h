@@ -1,5 +1,5 @@
-// A real account. Every submission asks its venue, and waits until the order's fate is known; reads answer from
-// what was read last. What an order has traded is told by the next advance or poll_fills, as on paper: market
+// A real account. Every submission asks its venue, and waits until the order's fate is known; those of a run's strategy go out
+// together, at the end of its bar. Reads answer from what was read last. What an order has traded is told by the next advance or poll_fills, as on paper: market
 // orders once they are over, in one piece, and resting ones as they trade.
 //
 // Orders rest at the venue for the stops and take-profits that are asked for. They are made to fit the position whenever it is
@@ -63,7 +63,7 @@ public:
     // --- resting orders: guards.cpp, limits.cpp ---
     Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
     Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
-    void guard_parts(std::span<GuardedPart> parts) override;
+    void guard_holdings(std::span<GuardedHolding> parts) override;
     Refusable cancel_protective(const Symbol& symbol) override;
     Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;
     Refusable cancel_limit(const Symbol& symbol) override;

@@ -61,7 +61,7 @@ struct Clearing {
     OrderId next_id;
     SymbolTable<Flow> waiting;               // for an answer of the account
     SymbolTable<Flow> crossed;               // for the symbol's next open
-    std::vector<GuardedPart> resting;        // with the orders that wait
+    std::vector<GuardedHolding> resting;     // with the orders that wait
     std::vector<ChildRejection> rejections;  // to be handed over
     std::vector<double> dues;                // one for each child, as the next two
     std::vector<double> least_cash;          // that it keeps as it gives
@@ -71,11 +71,11 @@ struct Clearing {
     // it was saved: the children will ask for it again.
     bool has_begun = false;
     std::vector<double> opening_cash;
-    SymbolBars symbol_bars;             // kept from bar to bar
-    std::vector<Symbol> to_guard;       // likewise
-    std::vector<Flow> cut_exits;        // of this bar's orders, which have filled in part
-    std::vector<GuardedPart> guarded;   // holdings that a paper account was given on this bar
-    SymbolTable<OwnersTarget> targets;  // likewise
+    SymbolBars symbol_bars;               // kept from bar to bar
+    std::vector<Symbol> to_guard;         // likewise
+    std::vector<Flow> cut_exits;          // of this bar's orders, which have filled in part
+    std::vector<GuardedHolding> guarded;  // holdings that a paper account was given on this bar
+    SymbolTable<OwnersTarget> targets;    // likewise
 
     explicit Clearing(std::vector<double> opening_cash);
 
@@ -121,7 +121,7 @@ struct Clearing {
     // --- what it guards: triggers.cpp ---
     Submission protect(std::size_t row, const Symbol& symbol, OrderKind kind, double price);
     void submit_triggers(Wallet& account);
-    std::span<GuardedPart> guard();  // what each child holds in the middle of a bar
+    std::span<GuardedHolding> guard();  // what each child holds in the middle of a bar
 
     // --- what comes back: fills.cpp, charges.cpp ---
     std::vector<FillShare> on_fill(const Fill& fill);

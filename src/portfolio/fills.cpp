@@ -94,7 +94,7 @@ bool Clearing::on_reject(const Rejection& rejection) {
         return true;
     }
     const std::optional order(id);
-    if (const auto own = std::ranges::find(resting, order, &GuardedPart::order); own != resting.end()) {
+    if (const auto own = std::ranges::find(resting, order, &GuardedHolding::order); own != resting.end()) {
         rejections.push_back({own->owner, rejection});
         return true;
     }

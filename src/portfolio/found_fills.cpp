@@ -8,7 +8,7 @@ namespace {
 
 // What the owner of a holding gets of a fill that closes it. Venues trade whole lots, and what orders come to shifts a little
 // between siblings who resize together: once all of the order has filled, he is out, and what is left falls to his siblings.
-double closed(GuardedPart& holding, double held, const Fill& fill) {
+double closed(GuardedHolding& holding, double held, const Fill& fill) {
     const double most = std::fmax(toward(fill.side, -held), 0.0);
     const bool is_out =
         fill.requested_units + kFlat >= kMateriallyFitted * std::fmin(std::fabs(holding.units), most);
@@ -62,10 +62,10 @@ Moves shares_of_all(Clearing& clearing, const Fill& fill) {
 
 Moves shares_of_found(Clearing& clearing, const Fill& fill) {
     const std::optional order(fill.id);
-    if (const auto own = std::ranges::find(clearing.guarded, order, &GuardedPart::order);
+    if (const auto own = std::ranges::find(clearing.guarded, order, &GuardedHolding::order);
         own != clearing.guarded.end())
         return {{own->owner, fill.signed_units(), clearing.next_id.take()}};
-    if (const auto own = std::ranges::find(clearing.resting, order, &GuardedPart::order);
+    if (const auto own = std::ranges::find(clearing.resting, order, &GuardedHolding::order);
         own != clearing.resting.end()) {
         const double held = clearing.position(own->owner, fill.symbol);
         return {{own->owner, closed(*own, held, fill), clearing.next_id.take()}};

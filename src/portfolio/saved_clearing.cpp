@@ -17,7 +17,7 @@ bool fits(const Clearing& state, std::size_t children) {
            state.dues.size() == children && state.least_cash.size() == children &&
            state.moved.size() == children && std::ranges::all_of(state.waiting, is_known) &&
            std::ranges::all_of(state.crossed, is_known) &&
-           std::ranges::all_of(state.resting, is_owner, &GuardedPart::owner);
+           std::ranges::all_of(state.resting, is_owner, &GuardedHolding::owner);
 }
 
 // A state also lists the children by the ids of what they wait for. The moves tell the same, so the list is not

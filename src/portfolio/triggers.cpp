@@ -12,7 +12,7 @@ void find_symbols(std::vector<Symbol>& symbols, const Clearing& clearing, bool g
     for (const auto& own : clearing.triggers) {
         for (const auto& entry : own) symbols.push_back(entry.first);
     }
-    for (const GuardedPart& holding : clearing.resting) symbols.push_back(holding.symbol);
+    for (const GuardedHolding& holding : clearing.resting) symbols.push_back(holding.symbol);
     for (const auto& entry : clearing.waiting) {
         if (guards_leavers) symbols.push_back(entry.first);
     }
@@ -25,7 +25,7 @@ void find_symbols(std::vector<Symbol>& symbols, const Clearing& clearing, bool g
 void add_holdings(Clearing& clearing, const Symbol& symbol) {
     const Flow* flow = clearing.waiting.find(symbol);
     const auto waits_for = [&](std::uint64_t row) { return flow && flow->stands ? flow->delta_of(row) : 0.0; };
-    std::vector<GuardedPart>& resting = clearing.resting;
+    std::vector<GuardedHolding>& resting = clearing.resting;
     const auto before = static_cast<std::ptrdiff_t>(resting.size());
     for (std::size_t row = 0; row < clearing.ledgers.size(); ++row) {
         const double units = clearing.position(row, symbol) + waits_for(row);
@@ -33,7 +33,7 @@ void add_holdings(Clearing& clearing, const Symbol& symbol) {
         const ExitLevels* own = clearing.triggers[row].find(symbol);
         resting.push_back({symbol, row, units, own ? *own : ExitLevels()});
     }
-    std::ranges::sort(resting.begin() + before, resting.end(), {}, [&](const GuardedPart& holding) {
+    std::ranges::sort(resting.begin() + before, resting.end(), {}, [&](const GuardedHolding& holding) {
         return std::pair(std::fabs(waits_for(holding.owner)), holding.owner);
     });
 }
@@ -47,7 +47,7 @@ Submission Clearing::protect(std::size_t row, const Symbol& symbol, OrderKind ki
     return id;
 }
 
-std::span<GuardedPart> Clearing::guard() {
+std::span<GuardedHolding> Clearing::guard() {
     guarded.clear();
     for (std::size_t row = 0; row < ledgers.size(); ++row) {
         for (const auto& [symbol, own] : triggers[row]) {
@@ -56,19 +56,19 @@ std::span<GuardedPart> Clearing::guard() {
         }
     }
     std::ranges::sort(guarded, {},
-                      [](const GuardedPart& holding) { return std::tie(holding.symbol, holding.owner); });
+                      [](const GuardedHolding& holding) { return std::tie(holding.symbol, holding.owner); });
     return guarded;
 }
 
 void Clearing::submit_triggers(Wallet& account) {
-    // An account that only watches leaves its orders as they are, and they go on closing what they were placed for.
+    // An account that only watches keeps its stops for what they were placed for.
     const Outbox* outbox = account.outbox();
     if (outbox && outbox->only_watches()) return;
     find_symbols(to_guard, *this, outbox != nullptr);
     resting.clear();
     for (const Symbol& symbol : to_guard) add_holdings(*this, symbol);
-    account.guard_parts(resting);
-    std::erase_if(resting, [](const GuardedPart& holding) { return holding.levels.is_empty(); });
+    account.guard_holdings(resting);
+    std::erase_if(resting, [](const GuardedHolding& holding) { return holding.levels.is_empty(); });
 }
 
 }  // namespace torvex

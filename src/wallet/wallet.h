@@ -47,17 +47,17 @@ struct HoldingCharges {
 };
 
 // A part of a position that has several owners, with the prices at which it is to be closed.
-struct GuardedPart {
+struct GuardedHolding {
     Symbol symbol{""};
     std::uint64_t owner = 0;
     double units = 0.0;  // signed
     ExitLevels levels{};
     std::optional<OrderId> order{};  // by which the account closes it
 
-    static constexpr const char* name = "struct GuardedPart";
+    static constexpr const char* name = "struct GuardedHolding";
     static constexpr auto fields() {
-        return std::tuple{state("symbol", &GuardedPart::symbol), state("owner", &GuardedPart::owner),
-                          state("units", &GuardedPart::units), added("order", &GuardedPart::order)};
+        return std::tuple{state("symbol", &GuardedHolding::symbol), state("owner", &GuardedHolding::owner),
+                          state("units", &GuardedHolding::units), added("order", &GuardedHolding::order)};
     }
 };
 
@@ -78,7 +78,7 @@ public:
     // Fills the market orders. The targets take the place of their own sizes.
     virtual std::vector<Fill> fill_orders(const SymbolTable<OwnersTarget>& targets) = 0;
     // Fills all that rests, beginning with the parts. They take the place of the run's own stops and take-profits.
-    virtual std::vector<Fill> finish_bar(std::span<GuardedPart> parts) = 0;
+    virtual std::vector<Fill> finish_bar(std::span<GuardedHolding> parts) = 0;
 
 protected:
     ~SteppedBars() = default;
@@ -97,7 +97,7 @@ public:
     virtual void send_orders() = 0;
     virtual bool is_waiting(OrderId order) const = 0;
 
-    // The run only takes bars in from here on, and no order goes out. Where there is something to leave, its strategy is
+    // The run only takes bars in from here on, and nothing that its strategy asks for goes out. Where there is something to leave, its strategy is
     // asked all the same: the next run that trades leaves it.
     virtual void only_watch() = 0;
     virtual bool only_watches() const = 0;
@@ -157,7 +157,7 @@ public:
     // one of them guards, or did until now, as they will be once the orders have filled. Those that wait for one come last.
     // A real account has orders for each part, and names them. On paper one of each kind rests, for what the price reaches
     // first: it is left to the user at the end of the run.
-    virtual void guard_parts(std::span<GuardedPart> /*parts*/) {}
+    virtual void guard_holdings(std::span<GuardedHolding> /*parts*/) {}
 
     virtual Refusable adjust_funds(double delta);
 

@@ -86,7 +86,7 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     }
 }
 
-using Parts = std::optional<std::span<GuardedPart>>;
+using Parts = std::optional<std::span<GuardedHolding>>;
 
 void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& parts, Exposure& exposure,
                             std::vector<Fill>& filled) {
@@ -110,7 +110,7 @@ void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& p
             add(*symbol, *fired, order.id, order.size);
         }
     }
-    for (GuardedPart& part : parts.value_or(std::span<GuardedPart>())) {
+    for (GuardedHolding& part : parts.value_or(std::span<GuardedHolding>())) {
         const Quote* quote = account.bars.find(part.symbol);
         if (!quote || quote->bar_number != account.bar_number) continue;
         if (const auto fired = torvex::fired(part, quote->bar))
@@ -289,7 +289,7 @@ std::vector<Fill> PaperWallet::fill_orders(const SymbolTable<OwnersTarget>& targ
     return filled;
 }
 
-std::vector<Fill> PaperWallet::finish_bar(std::span<GuardedPart> parts) {
+std::vector<Fill> PaperWallet::finish_bar(std::span<GuardedHolding> parts) {
     std::vector<Fill> filled;
     fill_resting(parts, filled);
     return filled;

@@ -35,13 +35,13 @@ struct Trigger {
 
 // The trigger of a kind that the price reaches first, among the parts on the side of them all. It is for all who have
 // theirs at that price.
-std::optional<Trigger> first_trigger(std::span<const GuardedPart> parts, OrderKind kind) {
+std::optional<Trigger> first_trigger(std::span<const GuardedHolding> parts, OrderKind kind) {
     double whole = 0.0;
-    for (const GuardedPart& part : parts) whole += part.units;
+    for (const GuardedHolding& part : parts) whole += part.units;
     const bool is_fallen_to = (whole > 0.0) == (kind == OrderKind::stop);
 
     std::optional<Trigger> first;
-    for (const GuardedPart& part : parts) {
+    for (const GuardedHolding& part : parts) {
         const std::optional<double> price = part.levels.of(kind);
         if (!price || !(part.units * whole > 0.0)) continue;
         if (first && *price == first->price) {
@@ -119,11 +119,11 @@ Submission PaperWallet::set_limit(const Symbol& symbol, Side side, Size size, do
     return id;
 }
 
-void PaperWallet::guard_parts(std::span<GuardedPart> parts) {
+void PaperWallet::guard_holdings(std::span<GuardedHolding> parts) {
     for (auto part = parts.begin(); part != parts.end();) {
         const Symbol& symbol = part->symbol;
         const auto next = std::ranges::find_if(
-            part, parts.end(), [&](const Symbol& other) { return other != symbol; }, &GuardedPart::symbol);
+            part, parts.end(), [&](const Symbol& other) { return other != symbol; }, &GuardedHolding::symbol);
         const std::optional<Trigger> stop = first_trigger({part, next}, OrderKind::stop),
                                      target = first_trigger({part, next}, OrderKind::take_profit);
         const ProtectiveOrders* before = desk_.account.protective.find(symbol);

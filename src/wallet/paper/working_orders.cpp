@@ -68,7 +68,7 @@ std::optional<Fired> fired(const ProtectiveOrders& orders, const Candle& bar, co
     const auto level = [](const ProtectiveOrder& order) { return order.trigger; };
     return fired({orders.stop.transform(level), orders.take_profit.transform(level)}, bar, guarded);
 }
-std::optional<Fired> fired(const GuardedPart& part, const Candle& bar) {
+std::optional<Fired> fired(const GuardedHolding& part, const Candle& bar) {
     return fired(part.levels, bar, {part.units, part.units});
 }
 

@@ -94,7 +94,7 @@ struct Fired {
     double position;  // what it guards
 };
 std::optional<Fired> fired(const ProtectiveOrders& orders, const Candle& bar, const Guarded& guarded);
-std::optional<Fired> fired(const GuardedPart& part, const Candle& bar);
+std::optional<Fired> fired(const GuardedHolding& part, const Candle& bar);
 
 // An order has filled. What guarded a position goes with it. Where the order has turned that round, what was submitted
 // before it guarded the old side, and so did a level that the new side would already have reached before the bar. What is

@@ -10,7 +10,7 @@ struct Quiet final : PositionOwners {
 
     void on_charges(const HoldingCharges&) override {}
     const SymbolTable<OwnersTarget>& targets_at_open(const Snapshot&, Wallet&) override { return targets; }
-    std::span<GuardedPart> guarded_parts() override { return {}; }
+    std::span<GuardedHolding> guarded_holdings() override { return {}; }
     std::vector<Rejection> take_rejections() override { return {}; }
     Attribution take_attribution() override { return attribution; }
     void close_out(bool) override {}

@@ -1056,8 +1056,8 @@ TEST_P(LiveWallets, GuardNothingOfWhatARoundingLeaves) {
         feed(100);
         wallet.set_position({coin, units});
     }
-    GuardedPart part{coin, 0, 0.6, {.stop = 90}};
-    wallet.guard_parts({&part, 1});
+    GuardedHolding part{coin, 0, 0.6, {.stop = 90}};
+    wallet.guard_holdings({&part, 1});
     EXPECT_EQ(resting(), "sell 0.6 stop at 90");
     wallet.close(coin);
     EXPECT_EQ(resting(), "");
@@ -1069,8 +1069,8 @@ TEST_P(LiveWallets, GuardNothingThatDeadProcessesHaveSold) {
     feed(100);
     wallet.set_position({coin, 5});
     feed(100);
-    GuardedPart parts[] = {{coin, 0, 2, {.stop = 90}}, {coin, 1, 3, {.stop = 80}}};
-    wallet.guard_parts(parts);
+    GuardedHolding parts[] = {{coin, 0, 2, {.stop = 90}}, {coin, 1, 3, {.stop = 80}}};
+    wallet.guard_holdings(parts);
     feed(100);
     EXPECT_EQ(resting(), "sell 2 stop at 90; sell 3 stop at 80");
     const Json state = wallet.snapshot_state();
@@ -1085,7 +1085,7 @@ TEST_P(LiveWallets, GuardNothingThatDeadProcessesHaveSold) {
             EXPECT_EQ(fill.id, parts[0].order) << "a portfolio knows the child by that";
             parts[0].units += fill.signed_units();
         }
-        wallet.guard_parts(parts);
+        wallet.guard_holdings(parts);
         for (Exchange::Order& order : exchange.orders) order.is_open &= order.price > 0;
         EXPECT_EQ(exchange.positions[coin] > 3 + 1e-9, is_cut_off);
         EXPECT_GE(exchange.positions[coin], 3 - 1e-9);
@@ -1099,11 +1099,11 @@ TEST_P(LiveWallets, LeaveTheStopsOfADeadProcessAloneUntilAStrategySpeaks) {
     feed(100);
     wallet.set_position({coin, 2});
     feed(100);
-    GuardedPart part{coin, 0, 1.5};
-    wallet.guard_parts({&part, 1});
+    GuardedHolding part{coin, 0, 1.5};
+    wallet.guard_holdings({&part, 1});
     const Json state = wallet.snapshot_state();
     part = {coin, 0, 2, {.stop = 90}};
-    wallet.guard_parts({&part, 1});
+    wallet.guard_holdings({&part, 1});
 
     const std::size_t before = sent();
     wallet = market.open();
@@ -1112,7 +1112,7 @@ TEST_P(LiveWallets, LeaveTheStopsOfADeadProcessAloneUntilAStrategySpeaks) {
     feed(100);
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     part.order.reset();
-    wallet.guard_parts({&part, 1});
+    wallet.guard_holdings({&part, 1});
     EXPECT_EQ(resting(), "sell 2 stop at 90");
     EXPECT_EQ(sent(), before);
 }
@@ -1122,10 +1122,10 @@ TEST_P(LiveWallets, GuardAllThatTheOrderOfAPartHasBrought) {
     wallet.begin_run({});
     feed(100);
     exchange.prices[coin] = 95;
-    GuardedPart part{coin, 0, 100, {.stop = 90}};
+    GuardedHolding part{coin, 0, 100, {.stop = 90}};
     wallet.gather_orders({});
     EXPECT_TRUE(wallet.set(coin, Side::buy, Size::value_fraction(0.1)));
-    wallet.guard_parts({&part, 1});
+    wallet.guard_holdings({&part, 1});
     wallet.send_orders();
     EXPECT_GT(exchange.positions[coin], 105);
     EXPECT_EQ(resting(), fill("sell {} stop at 90", std::round(exchange.positions[coin] * 1e6) / 1e6));
@@ -1138,10 +1138,10 @@ TEST_P(LiveWallets, GuardNothingThatWasRefused) {
     feed(100);
     wallet.set_position({coin, 2});
     feed(100);
-    GuardedPart parts[] = {{coin, 0, 2, {.stop = 90}}, {coin, 1, -3, {.stop = 110}}};
+    GuardedHolding parts[] = {{coin, 0, 2, {.stop = 90}}, {coin, 1, -3, {.stop = 110}}};
     wallet.gather_orders({.is_fitted = true});
     EXPECT_TRUE(wallet.set_position({coin, -1}));
-    wallet.guard_parts(parts);
+    wallet.guard_holdings(parts);
     exchange.refused = coin;
     wallet.send_orders();
     exchange.refused.reset();
@@ -1156,8 +1156,8 @@ TEST_P(LiveWallets, GuardSiblingsOfWhoLeavesBySeveralOrders) {
     feed(100);
     wallet.set_position({coin, 10});
     feed(100);
-    GuardedPart parts[] = {{coin, 0, 6, {.stop = 110}}, {coin, 1, 4, {.stop = 70}}};
-    wallet.guard_parts(parts);
+    GuardedHolding parts[] = {{coin, 0, 6, {.stop = 110}}, {coin, 1, 4, {.stop = 70}}};
+    wallet.guard_holdings(parts);
     feed(100);
     EXPECT_NEAR(exchange.positions[coin], 4, 1e-9);
     EXPECT_EQ(resting(), "sell 4 stop at 70");
@@ -1171,8 +1171,8 @@ TEST_P(LiveWallets, SellNothingMoreOnceTheStopsOfADeadProcessHaveTraded) {
     const auto hold = [&](double first, double second) {
         feed(100);
         wallet.set_position({coin, first + second});
-        GuardedPart parts[] = {{coin, 0, first, {.stop = 90}}, {coin, 1, second, {.stop = 80}}};
-        wallet.guard_parts(parts);
+        GuardedHolding parts[] = {{coin, 0, first, {.stop = 90}}, {coin, 1, second, {.stop = 80}}};
+        wallet.guard_holdings(parts);
         feed(100);
     };
     hold(19.985, 30.015);
