@@ -133,7 +133,7 @@ def weeks(are_there):
     """Days of two symbols, and behind every fifth their weeks in a row of their own: those have opened before them."""
     rows = []
     for day in range(0, 100, 5):
-        closes = {symbol: [100 + (day + n) * step % 23 for n in range(5)] for symbol, step in (("BTC", 37), ("ETH", 5))}
+        closes = {symbol: [100 + (day + n) * step % 23 for n in range(5)] for symbol, step in (("BTC", 7), ("ETH", 10))}
         cadences = [("1d", slice(n, n + 1)) for n in range(5)] + [("1w", slice(0, 5))] * are_there
         for cadence, part in cadences:
             rows.append(Snapshot())
