@@ -28,12 +28,12 @@ report = momentum.run(PaperWallet(10_000.0), days)
 
 equity = report.equity_curve
 held = dict.fromkeys(closes, 0.0)
-print("date        bought          sold             equity")
+print("date        long            short            equity")
 for bar, fills in itertools.groupby(report.fills, key=lambda fill: fill.bar):
     for fill in fills:
         held[fill.order.symbol] += fill.order.signed_units
-    bought, sold = (" ".join(good for good in closes if side * held[good] > 0.001) for side in (1, -1))
-    print(f"{closes.index[bar]:%Y-%m-%d}  {bought:15} {sold:13} {equity[bar]:9,.0f}")
+    long, short = (" ".join(good for good in closes if side * held[good] > 0.001) for side in (1, -1))
+    print(f"{closes.index[bar]:%Y-%m-%d}  {long:15} {short:13} {equity[bar]:9,.0f}")
 print(f"\n10,000 became {equity[-1]:,.0f} in {len(days)} days.")
 
 document = (here / "basket.yml").read_text()

@@ -38,8 +38,8 @@ def trade(today, file):
     report, state = trend.run_resumable(wallet, days, resume=state)
 
     file.write_text(state.to_json())
-    traded = [f"{fill.order.side} {fill.order.units:.2f} at {fill.order.price:.2f}" for fill in report.fills]
-    print(f"{today}  {state.bars_seen:4} days seen, {wallet.equity:9,.2f} on the account  {', '.join(traded[-1:])}")
+    traded = [f"{fill.order.side} {fill.order.units:.2f} at {fill.order.price:.2f}" for fill in report.fills if fill.bar == len(days) - 1]
+    print(f"{today}  {state.bars_seen:4} days seen, {wallet.equity:9,.2f} on the account  {', '.join(traded)}")
 
 
 if len(sys.argv) == 3:

@@ -20,7 +20,7 @@ long:
   exit: !crosses_below {lhs: close, rhs: !sma {period: 40}}
   stop_loss: !mul {lhs: peak, rhs: 0.94}
 """
-print(f"Hold gold while it stands above its average of 40 days, and sell where it falls 6 % from its peak:\n{RULE}")
+print(f"Buy gold when it rises above its average of 40 days. Sell when it falls below, or 6 % from its peak:\n{RULE}")
 
 
 def account():
@@ -50,10 +50,10 @@ for name, found in judged.items():
     print(f"{name:12} {curves[name].iloc[-1]:14,.0f} {fall:12.1f} % {sharpe:14.2f} {found['trades']['total_fills']:8}")
 
 sharpe, fall = judged["the rule"]["montecarlo"]["metrics"]
-print(f"\nWith its days drawn anew, the rule's Sharpe ratio lies between {sharpe['ci_lower']:.2f} and", end=" ")
+print(f"\nWith the returns of its days drawn anew, the rule's Sharpe ratio lies between {sharpe['ci_lower']:.2f} and", end=" ")
 print(f"{sharpe['ci_upper']:.2f} in 95 of 100 cases.")
 lucky = sharpe["p_value_rerun"]  # the share of markets without a trend on which the rule does as well
-print(f"On markets whose days are drawn anew it does as well in {100 * lucky:.0f} of 100 cases:", end=" ")
+print(f"Traded on a thousand markets of shuffled days it does as well in {100 * lucky:.0f} of 100 cases:", end=" ")
 print("that may well be luck." if lucky > 0.05 else "that is hardly luck.")
 
 print("\nEvery 20 days")

@@ -66,7 +66,7 @@ def written(name, value, accounts):
     base = "Wallet" if value in accounts else value.__base__.__name__
     body = told(value.__doc__, "    ")
     if value.__text_signature__:
-        body += f"    def __init__(self, {parameters(value)[1:]}: ...\n"
+        body += f"    def __init__(self, {parameters(value)[1:]} -> None: ...\n"
     return f"class {name}({base}):\n{body}" + "".join(member(value, *entry) for entry in vars(value).items())
 
 

@@ -8,13 +8,15 @@ namespace {
 Ref callable(PyObject* argument, std::string_view method, std::string_view kind) {
     if (PyCallable_Check(argument)) return Ref::to(argument);
     const Ref type = attribute(reinterpret_cast<PyObject*>(Py_TYPE(argument)), "__name__");
-    raise(
+    raise_with_notes(
         PyExc_TypeError,
         fill(
             "{}() takes a per-symbol factory — a callable `sym -> {}` — but got {}. Each symbol needs its own "
             "chain, rooted on that symbol, so the argument has to be a function of the symbol: `.{}(lambda sym: "
             "rsi(close(pick(sym)), 14))`.",
-            method, kind, text_of(type.get()), method));
+            method, kind, text_of(type.get()), method),
+        {kind == "Indicator" ? fill("one number for all is `.{}(lambda sym: value(0.3))`", method)
+                             : fill("one answer for all is `.{}(lambda sym: every(1))`", method)});
 }
 
 // The chain of the handle that a factory gives for a symbol.

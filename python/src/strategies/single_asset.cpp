@@ -81,7 +81,7 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "Stops and take-profits are written in documents, see `load_spec`, and so is what `optimize` searches. They rest from\n"
             "the bar after the entry on. The wallet says what trades cost.\n\n"
             "Nothing is traded before all signals and sizes are stable: an EMA has a value at once, but its start shows in\n"
-            "it for a while. `stable_bars()` tells for how long, and `unstable()` waives the wait.",
+            "it for a while. `stable_bars()` of a signal or an indicator tells for how long, and its `unstable()` waives the wait.",
         .constructor = constructor<"symbol", make>(),
         .methods = with_resumable_runs<resumable<Builder>>(
             {method<"long_on", "enter, exit=None", side<"long_on", Side::buy>>(
