@@ -72,11 +72,11 @@ void add_others_fills(OrderFlow& flow) {
 void drop_what_is_gone(OrderFlow& flow) {
     const bool has_nothing = std::exchange(flow.state.run->is_from_paper, false);
     for (const auto& [symbol, units] : owned_by_run(flow).held()) {
+        if (flow.venue().asset_of(symbol).empty()) continue;  // and so it isn't known what is held of it
         const double held = has_nothing ? 0.0 : std::copysign(1.0, units) * flow.held(symbol);
         const double missing = std::fabs(units) - std::fmax(held, 0.0);
         const Answer<InstrumentGrid> grid = flow.venue().grid(symbol);
-        const bool is_unknown = flow.venue().asset_of(symbol).empty();  // and so is what is held of it
-        if (missing <= 0.0 || is_unknown || is_flat(grid ? grid->lots(missing) : missing)) continue;
+        if (missing <= 0.0 || is_flat(grid ? grid->lots(missing) : missing)) continue;
         flow.log.add(
             LiveError{fill("the account lacks {} {} of the {} that the run owned: it goes on without them",
                            missing, symbol.str(), units),

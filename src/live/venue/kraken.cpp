@@ -13,6 +13,7 @@ using Stage = OrderState::Stage;
 
 constexpr std::size_t kOrdersOfQuery = 50;
 constexpr std::size_t kRowsOfPage = 50;  // at least, as long as there are more
+constexpr int kLooks = 3;                // at pairs that can't be read
 
 const char* word(Side side) { return side == Side::buy ? "buy" : "sell"; }
 
@@ -112,51 +113,61 @@ std::span<const Advice> KrakenBackend::advice() const {
 
 // --- pairs and assets -------------------------------------------------------------------------------------
 
+// Balances are known by the names that pairs have: of one that was left out, nothing would be found. So the venue is asked
+// again where one can't be read. But if it never can, the others are traded all the same.
 Answer<void> KrakenBackend::load_pairs() {
-    const Answer<Json> pairs =
-        ask([&] { return http::Request{.address = base_url() + "/0/public/AssetPairs"}; });
-    if (!pairs) return std::unexpected(pairs.error());
-    if (!pairs->object()) return decode_error("AssetPairs `result` is not an object", Sense::unclear);
-    pairs_read_at_ = now();
-    for (const auto& [key, row] : *pairs->object()) {
-        const std::string base = text_of(row["base"]), quote = text_of(row["quote"]),
-                          other = text_of(row["altname"]);
-        const std::uint64_t* lot_decimals = row["lot_decimals"].unsigned_integer();
-        const std::uint64_t* price_decimals = row["pair_decimals"].unsigned_integer();
-        const std::string venue = text_of(row["execution_venue"]);
-        if (!venue.empty() && venue != "international") continue;  // where this account can't trade
-        if (base.empty() || other.empty() || !lot_decimals || !price_decimals) {
-            pairs_read_at_ = 0;
-            continue;
-        }
-        const InstrumentGrid grid{.lot_step = power_of_tenth(*lot_decimals),
-                                  .min_size = parse_num(row["ordermin"]).value_or(0.0),
-                                  .min_cost = parse_num(row["costmin"]).value_or(0.0),
-                                  .tick = parse_num(row["tick_size"]).value_or(power_of_tenth(*price_decimals)),
-                                  .lot_decimals = *lot_decimals,
-                                  .tick_decimals = *price_decimals};
-        if (const auto place = places_.find(key); place != places_.end()) {
-            Pair& known = pairs_[place->second];
-            if (known.base == base && known.quote == quote) known.grid = grid;
-            continue;
-        }
-        places_[key] = pairs_.size();
-        if (!other.empty()) places_[other] = pairs_.size();
-        pairs_.push_back({other.empty() ? key : other, base, quote, grid});
-        // "XBT/USD" has the names by which people and balances know XXBT and ZUSD.
-        const std::string shown = text_of(row["wsname"]);
-        const std::size_t slash = std::min(shown.find('/'), shown.size());
-        const auto name = [&](const std::string& asset, const std::string& common) {
-            for (const std::string& known : {asset, common}) {
-                if (known.empty()) continue;
-                assets_.emplace(known, asset);
-                assets_.emplace(known + ".F", asset);  // what earns rewards, and can be spent all the same
-            }
-        };
-        name(base, shown.substr(0, slash));
-        if (slash < shown.size()) name(quote, shown.substr(slash + 1));
+    knows_all_pairs_ = false;
+    for (int look = 0; look < kLooks && !knows_all_pairs_; ++look) {
+        const Answer<Json> pairs =
+            ask([&] { return http::Request{.address = base_url() + "/0/public/AssetPairs"}; });
+        if (!pairs) return std::unexpected(pairs.error());
+        if (!pairs->object()) return decode_error("AssetPairs `result` is not an object", Sense::unclear);
+        knows_all_pairs_ = true;
+        for (const auto& [key, row] : *pairs->object()) knows_all_pairs_ &= take_pair(key, row);
     }
+    pairs_read_at_ = now();
     return {};
+}
+
+// Tells whether all of the row can be read.
+bool KrakenBackend::take_pair(const std::string& key, const Json& row) {
+    const std::string venue = text_of(row["execution_venue"]);
+    if (!venue.empty() && venue != "international") return true;  // where this account can't trade
+    const std::string base = text_of(row["base"]), quote = text_of(row["quote"]),
+                      other = text_of(row["altname"]);
+    const std::uint64_t* lot_decimals = row["lot_decimals"].unsigned_integer();
+    const std::uint64_t* price_decimals = row["pair_decimals"].unsigned_integer();
+    if (base.empty() || quote.empty() || other.empty() || !lot_decimals || !price_decimals) return false;
+    // Some rows lack a field. But where it is there, it has a text.
+    const auto is_unread = [&](const char* field) {
+        return row.object()->contains(field) && !row[field].text();
+    };
+    if (is_unread("execution_venue")) return false;
+    const InstrumentGrid grid{.lot_step = power_of_tenth(*lot_decimals),
+                              .min_size = parse_num(row["ordermin"]).value_or(0.0),
+                              .min_cost = parse_num(row["costmin"]).value_or(0.0),
+                              .tick = parse_num(row["tick_size"]).value_or(power_of_tenth(*price_decimals)),
+                              .lot_decimals = *lot_decimals,
+                              .tick_decimals = *price_decimals};
+    if (const auto place = places_.find(key); place == places_.end()) {
+        places_[key] = places_[other] = pairs_.size();
+        pairs_.push_back({other, base, quote, grid});
+    } else if (Pair& known = pairs_[place->second]; known.base == base && known.quote == quote) {
+        known.grid = grid;
+    }
+    // "XBT/USD" has the names by which people and balances know XXBT and ZUSD.
+    const std::string shown = text_of(row["wsname"]);
+    const std::size_t slash = std::min(shown.find('/'), shown.size());
+    const auto name = [&](const std::string& asset, const std::string& common) {
+        for (const std::string& known : {asset, common}) {
+            if (known.empty()) continue;
+            assets_.emplace(known, asset);
+            assets_.emplace(known + ".F", asset);  // what earns rewards, and can be spent all the same
+        }
+    };
+    name(base, shown.substr(0, slash));
+    if (slash < shown.size()) name(quote, shown.substr(slash + 1));
+    return !is_unread("wsname");
 }
 
 const KrakenBackend::Pair* KrakenBackend::find_pair(std::string_view name) const {
@@ -187,7 +198,7 @@ Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
     const Pair* pair = find_pair(symbol.str());
     if (!pair) {
         return decode_error(fill("no asset pair for {}", symbol.str()),
-                            pairs_read_at_ ? Sense::refused : Sense::unclear);
+                            knows_all_pairs_ ? Sense::refused : Sense::unclear);
     }
     if (pair->quote != code_of(quote_ccy_)) {
         return decode_error(
@@ -198,8 +209,7 @@ Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
 }
 
 Answer<VenueAccount> KrakenBackend::fetch_account() {
-    // What is held has its names from them: a pair that is learned later would find nothing.
-    if (pairs_.empty() || pairs_read_at_ == 0) {
+    if (pairs_read_at_ == 0) {
         if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
     }
     const auto balances = rows("/0/private/BalanceEx", {});
@@ -224,7 +234,7 @@ Answer<VenueAccount> KrakenBackend::fetch_account() {
 }
 
 Answer<SymbolTable<double>> KrakenBackend::fetch_prices(std::span<const Symbol> symbols) {
-    if (pairs_.empty()) {
+    if (pairs_read_at_ == 0) {
         if (const Answer<void> loaded = load_pairs(); !loaded) return std::unexpected(loaded.error());
     }
     std::vector<std::string> names;  // one that is unknown would have the venue refuse all

@@ -53,6 +53,7 @@ private:
     Answer<void> query_orders(std::span<const std::string> ids,
                               std::map<std::string, Answer<OrderState>>& states);
     Answer<void> load_pairs();
+    bool take_pair(const std::string& key, const Json& row);
     const Pair* find_pair(std::string_view name) const;
     std::string code_of(const std::string& asset) const;
     Answer<VenueFill> read_fill(const std::string& id, const Json& row);
@@ -65,7 +66,8 @@ private:
     std::string quote_ccy_;
     std::uint64_t last_nonce_ = 0;
     std::vector<Pair> pairs_;
-    std::int64_t pairs_read_at_ = 0;                          // 0 where some could not be read
+    std::int64_t pairs_read_at_ = 0;
+    bool knows_all_pairs_ = false;                            // or some could not be read
     std::map<std::string, std::size_t, std::less<>> places_;  // of the pairs, by each of their names
     std::map<std::string, std::string> assets_;               // the code of an asset, by its other names
 };

@@ -109,6 +109,38 @@ TEST(KrakenAccounts, NameTheConsentThatAnOrderLacks) {
     EXPECT_TRUE(agreed.set_position({market.symbol(0), 1}));
 }
 
+// The table of pairs tells by which name a balance goes.
+TEST(KrakenAccounts, KeepWhatTheyHoldOfAPairThatCannotBeRead) {
+    for (const int unreadable : {1, 3}) {
+        SCOPED_TRACE(unreadable);
+        Venue broken = kKraken;
+        int left = 0;  // of the answers that lack something
+        broken.server = [&](Exchange& exchange, const http::Request& request) {
+            http::Response response = kKraken.server(exchange, request);
+            if (request.address.ends_with("AssetPairs") && left-- > 0) {
+                const std::string decimals = R"("pair_decimals":2)";
+                response.body.replace(response.body.find(decimals), decimals.size(), R"("pair_decimals":null)");
+            }
+            return response;
+        };
+        Marketplace market(broken);
+        market.exchange.parts = 0;
+        const Symbol first = market.exchange.prices.begin()->first;
+        LiveWallet wallet = market.open();
+        wallet.begin_run({});
+        wallet.advance(market.bars());
+        EXPECT_TRUE(wallet.set_position({first, 2}));
+        wallet.poll_fills();
+
+        left = unreadable;
+        LiveWallet next = market.open();
+        EXPECT_TRUE(next.restore_state(wallet.snapshot_state()));
+        next.begin_run(std::vector<Units>{{first, 2}});
+        EXPECT_TRUE(next.advance(market.bars()).empty());
+        EXPECT_NEAR(next.position(first).units, 2, 1e-9);
+    }
+}
+
 TEST(OkxAccounts, AreAskedForAtTheHostOfTheirRegion) {
     Venue regional = kOkx;
     regional.server = [](Exchange& exchange, const http::Request& request) {
