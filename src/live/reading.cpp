@@ -195,7 +195,8 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
     }
     seen.since = since;
     seen.ids.forget_before(since, [](const std::string&) { return false; });
-    state.own_ids.forget_before(since - kOverlap, [&](const std::string& id) {
+    // The next process looks for orders from the last whole reading on, and has to know those that were told.
+    state.own_ids.forget_before(std::min(since, state.last_stamp) - kOverlap, [&](const std::string& id) {
         return std::ranges::find(state.orders, id, &LiveOrder::venue_id) != state.orders.end();
     });
     return state.others_fills.size() > before;

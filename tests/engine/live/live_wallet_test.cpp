@@ -366,6 +366,39 @@ TEST_P(LiveWallets, FindAnOrderOnceThatTradesWhileItIsLookedFor) {
     EXPECT_EQ(next.position(coin).units, 0);
 }
 
+// The second process gets to read the fills, and nothing after them.
+TEST_P(LiveWallets, BuyNothingTwiceAfterAReadingThatBrokeOff) {
+    bool breaks_off = false, is_down = false;
+    Venue venue = GetParam();
+    venue.server = [&](Exchange& exchange, const http::Request& request) {
+        if (is_down) return http::Response{.status = 502};
+        is_down =
+            breaks_off && (request.address.contains("/fills") || request.address.contains("TradesHistory"));
+        return GetParam().server(exchange, request);
+    };
+    Marketplace market(venue);
+    market.exchange.parts = 0;
+    LiveWallet first = market.open();
+    first.begin_run({});
+    first.advance(market.bars());
+    first.set_position({coin, 2});
+    market.network.pass(60'000);
+    first.advance(market.bars());
+    Json state = first.snapshot_state();
+    for (const bool is_second : {true, false}) {
+        market.network.pass(86'400'000);
+        market.exchange.trade_as_user(coin, 1);
+        breaks_off = is_second, is_down = false;
+        LiveWallet next = market.open();
+        ASSERT_TRUE(next.restore_state(state));
+        next.begin_run({});
+        EXPECT_EQ(told(next.advance(market.bars())), "");
+        EXPECT_EQ(is_down, is_second);
+        EXPECT_NEAR(next.position(coin).units, 2, 1e-9);
+        state = next.snapshot_state();
+    }
+}
+
 // Venues answer a limited number of requests, and some accounts have traded for years.
 TEST_P(LiveWallets, AskForNoOldOrdersWhenAnotherProcessGoesOn) {
     for (int trade = 0; trade < 3'000; ++trade) exchange.trade_as_user(coin, trade % 2 ? -1 : 1);
