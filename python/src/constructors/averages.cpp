@@ -22,7 +22,8 @@ AnySource exp(Arguments& arguments) { return exp_of(arguments.take<AnySource>(),
 Functions average_functions() {
     return {
         function<"sma", "source, period", over_period<make::sma>>(
-            "Simple moving average of `source` over `period`."),
+            "Simple moving average of `source` over `period`: none until there are so many values.\n\n"
+            "    sma(close(), 20)"),
         function<"ema", "source, period", over_period<make::ema>>(
             "Exponential moving average of `source` over `period`."),
         function<"rma", "source, period", over_period<make::rma>>(

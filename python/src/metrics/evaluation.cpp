@@ -50,6 +50,7 @@ Functions evaluation_functions() {
     return {function<"evaluate_report",
                      "report, *, bars_per_year=252.0, risk_free_rate=0.0, seconds_per_bar=None",
                      evaluate_report>(
+        "Judge a run by some 60 numbers, in a dict of sections.\n\n"
         "Metrics assume a **closed system** — see the note on `torvex.metrics`.\n\n"
         "    found = evaluate_report(report, bars_per_year=365)\n"
         "    found[\"returns\"][\"cagr_pct\"], found[\"risk_adjusted\"][\"sharpe\"], found[\"drawdown\"][\"max_pct\"]\n\n"

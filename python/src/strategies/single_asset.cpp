@@ -100,6 +100,10 @@ const ClassRow& class_row<SingleAssetBuilder>() {
                  "rule that reads the calendar, such as `monthly()`, never fires. Atoms have both: a `Portfolio` of this one\n"
                  "strategy runs over them." +
                  what_a_run_leaves)}),
+        .properties = {absent("stop_loss", "stops are written in documents, as `help(torvex.load_spec)` tells"),
+                       absent("take_profit",
+                              "levels are written in documents, as `help(torvex.load_spec)` tells"),
+                       absent("evaluate", "`evaluate_report(strategy.run(wallet, bars))` judges a run")},
         .slots = {repr<write>()},
     };
     return row;

@@ -108,9 +108,9 @@ const ClassRow& class_row<OkxWallet>() {
         .name = "OkxWallet",
         .doc = doc.c_str(),
         .methods = methods<OkxWallet>({
-            builder<"demo", "api_key, api_secret, passphrase, td_mode=None, host=None", make_okx_demo>(
+            builder<"demo", "api_key, api_secret, passphrase, td_mode=None, *, host=None", make_okx_demo>(
                 "An account that trades with play money. It needs keys that were made for demo trading."),
-            builder<"mainnet", "api_key, api_secret, passphrase, td_mode=None, host=None", make_okx_mainnet>(
+            builder<"mainnet", "api_key, api_secret, passphrase, td_mode=None, *, host=None", make_okx_mainnet>(
                 "An account that trades with real money. `td_mode` is \"cross\", or \"isolated\" margin."),
             method<"refresh_leverage", "symbol", refresh_leverage>(
                 "Ask the venue for a symbol's leverage, which `leverage` then gives."),
@@ -160,7 +160,7 @@ const ClassRow& class_row<KrakenWallet>() {
         .name = "KrakenWallet",
         .doc = doc.c_str(),
         .methods = methods<KrakenWallet>({
-            builder<"mainnet", "api_key, api_secret, quote_ccy=None, trading_agreement=None", make_kraken>(
+            builder<"mainnet", "api_key, api_secret, quote_ccy=None, *, trading_agreement=None", make_kraken>(
                 "An account that trades with real money, in USD unless told otherwise."),
         }),
         .properties = wallet_properties<KrakenWallet>({}),

@@ -65,7 +65,8 @@ std::vector<Callable> wallet_methods(std::vector<Callable> own) {
             method<"set", "symbol, side, size", change<W, set>>(
                 "Target a position of `size` on this side, at the next open. It says what is held then, whatever is held\n"
                 "now: with 5 units, `set(\"A\", \"sell\", 2)` ends at -2, and `set_position(\"A\", 3)` sells 2. Only\n"
-                "`Size.funds_frac` adds to what the side holds."),
+                "`Size.funds_frac` adds to what the side holds. A number alone is units: `Size.value_frac(0.5)` is half the\n"
+                "account."),
             method<"set_position", "symbol, target", change<W, set_position>>(
                 "Target a position in signed units, at the next open."),
             method<"close", "symbol", change<W, close>>("Target no position."),
