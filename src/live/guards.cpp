@@ -82,7 +82,7 @@ Refusable LiveWallet::cancel_protective(const Symbol& symbol) {
 // --- what a run's children hold ---------------------------------------------------------------------------
 
 // Who leaves is guarded until his order has traded, by what the others don't hold.
-void LiveWallet::guard_holdings(std::span<GuardedHolding> parts) {
+void LiveWallet::guard_holdings(std::span<GuardedHolding> children) {
     if (!state().run) return;
     std::vector<LiveHolding>& own = state().run->holdings;
     const std::vector<LiveHolding> before = own;
@@ -97,17 +97,17 @@ void LiveWallet::guard_holdings(std::span<GuardedHolding> parts) {
         return any ? std::optional(any->id) : std::nullopt;
     };
     std::vector<LiveHolding> now;
-    for (GuardedHolding& part : parts) {
-        if (is_flat(part.units)) continue;
-        const auto known = find(before, part);
+    for (GuardedHolding& child : children) {
+        if (is_flat(child.units)) continue;
+        const auto known = find(before, child);
         const bool is_known = known != before.end();
-        LiveHolding holding{.owner = part.owner, .symbol = part.symbol, .units = part.units};
+        LiveHolding holding{.owner = child.owner, .symbol = child.symbol, .units = child.units};
         for (const OrderKind kind : {OrderKind::stop, OrderKind::take_profit}) {
-            const std::optional<double> level = part.levels.of(kind);
+            const std::optional<double> level = child.levels.of(kind);
             if (!level) continue;
-            if (!part.order && is_known) part.order = order_of(known->guards);
-            if (!part.order) part.order = state().next_id.take();
-            holding.guards.of(kind) = Guard{.trigger = *level, .id = *part.order};
+            if (!child.order && is_known) child.order = order_of(known->guards);
+            if (!child.order) child.order = state().next_id.take();
+            holding.guards.of(kind) = Guard{.trigger = *level, .id = *child.order};
         }
         now.push_back(std::move(holding));
     }
@@ -126,9 +126,9 @@ void LiveWallet::guard_holdings(std::span<GuardedHolding> parts) {
     // What nobody could read may have been sold by a stop already: the next bar guards what is left.
     for (const Symbol& symbol : symbols) {
         if (wishes_.is_held_back(symbol) || (flow_->is_read() && keep_guarded(*flow_, symbol))) continue;
-        for (const GuardedHolding& part : parts) {
-            if (part.symbol == symbol && part.order) {
-                (void)flow_->log.refuse(*part.order, symbol, OrderKind::stop, WalletError::venue_failure);
+        for (const GuardedHolding& child : children) {
+            if (child.symbol == symbol && child.order) {
+                (void)flow_->log.refuse(*child.order, symbol, OrderKind::stop, WalletError::venue_failure);
             }
         }
     }

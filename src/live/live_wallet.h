@@ -63,7 +63,7 @@ public:
     // --- resting orders: guards.cpp, limits.cpp ---
     Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
     Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
-    void guard_holdings(std::span<GuardedHolding> parts) override;
+    void guard_holdings(std::span<GuardedHolding> children) override;
     Refusable cancel_protective(const Symbol& symbol) override;
     Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;
     Refusable cancel_limit(const Symbol& symbol) override;

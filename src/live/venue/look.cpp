@@ -54,6 +54,10 @@ std::vector<std::string> look_at(VenueBackend& venue, const Symbol& symbol) {
         const auto is_new = [&](const VenueFill& fill) { return fill.time >= since; };
         return std::to_string(std::ranges::count_if(page.fills, is_new));
     });
+    if (!venue.traits().is_spot) {
+        tell("transfers of the last hour", venue.fetch_transfers(since),
+             [](const std::vector<Transfer>& transfers) { return std::to_string(transfers.size()); });
+    }
     if (venue.doubts() > 0)
         seen.push_back(
             fill("the key: good, though it was refused {} times before it was taken", venue.doubts()));

@@ -260,6 +260,7 @@ TEST_P(EachVenue, IsLookedAtWithoutAnOrder) {
     for (const char* part : {"free, 3 ", " at prices in steps of 0.01\n", "its price: 100 USD",
                              "last hour: 0 that", "fills of the last hour: 1", "s ahead of the venue's"})
         EXPECT_TRUE(seen.contains(part)) << part << " in\n" << seen;
+    EXPECT_EQ(seen.contains("transfers of the last hour: 0"), !GetParam().is_spot) << seen;
     EXPECT_EQ(market.exchange.orders.size(), 1);
 }
 
