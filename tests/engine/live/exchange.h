@@ -210,11 +210,13 @@ private:
     void progress(std::size_t index, double share) {
         Order& order = orders[index];
         const bool is_first = order.traded.units == 0;
-        if (order.reduces && is_first && order.units > toward(order.side, -positions[order.symbol]) + 1e-9) {
-            order.is_open = false;  // larger than the position
+        const double left = order.units - order.traded.units;
+        const double most = order.reduces ? toward(order.side, -positions[order.symbol]) : left;
+        if (left > most + 1e-9 && (is_first || most < 1e-9)) {
+            order.is_open = false;  // larger than the position, which others may have closed meanwhile
             return;
         }
-        double units = (order.units - order.traded.units) * share;
+        double units = std::fmin(left * share, most);
         if (share < 1) units = std::floor(units / 0.01) * 0.01;
         if (units <= 0) return;
         const double price = prices[order.symbol], fee = units * price * fee_rate;
