@@ -4,7 +4,7 @@ namespace torvex::python {
 
 namespace {
 
-// Null where it depends on the value.
+// A text with its last line: the class of what comes back, which is empty where it depends on the value.
 const char* with_type(const char* prose, const std::string& type) {
     if (type.empty()) return prose;
     const std::string_view before = prose ? prose : "";
