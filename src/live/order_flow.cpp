@@ -109,8 +109,8 @@ Answer<void> OrderFlow::place(const LiveOrder& order) {
         const bool is_cut = last.is_over && !is_flat(last.units - last.traded.units, last.units);
         if (placed && !is_cut) continue;
         if (!placed) log.add(placed.error());
-        last.units +=
-            left;  // the market has no more for now, or the venue: all that is left is left of this one
+        // The market has no more for now, or the venue takes none: all that is left is left of this one.
+        last.units += left;
         break;
     }
     return {};
