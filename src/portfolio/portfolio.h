@@ -51,13 +51,14 @@ public:
 
     static constexpr std::string_view kind = "portfolio";
     static constexpr auto fields() {
-        return std::tuple{part_as_built("inner", &Portfolio::clearing_),
+        // Of another document's state the children tell best what differs.
+        return std::tuple{bare_part("children", &Portfolio::children_),
+                          part_as_built("inner", &Portfolio::clearing_),
                           part_as_built("agg_book", &Portfolio::book_),
                           bare_part("bars_seen", &Portfolio::patience_),
                           part_as_built("has_begun", &Portfolio::has_begun_),
                           part_as_built("rebalance", &Portfolio::rebalance_),
-                          bare_part("share_indicators", &Portfolio::moving_weights_),
-                          bare_part("children", &Portfolio::children_)};
+                          bare_part("share_indicators", &Portfolio::moving_weights_)};
     }
 
 private:

@@ -6,7 +6,7 @@
 namespace torvex {
 namespace {
 
-// What authors try first, and what they find then. No name is near.
+// What authors try first, mostly as a word of a longer name, and what they find then. No name is near.
 struct FirstTry {
     std::string_view word, advice;
 };
@@ -14,7 +14,7 @@ constexpr FirstTry kFirstTries[] = {
     {"crossover", "`!crosses_above {lhs: …, rhs: …}` is the bar on which one rises above the other"},
     {"crossunder", "`!crosses_below {lhs: …, rhs: …}` is the bar on which one falls below the other"},
     {"bollinger", "the Bollinger bands are `!bb_upper`, `!bb_middle` and `!bb_lower`"},
-    {"source", "`!not` takes its signal at once: `!not !gt {lhs: …, rhs: …}`"},
+    {"source", "`!not` takes its signal at once: `!not {gt: {lhs: …, rhs: …}}`"},
     {"left", "a pair has two symbols: `left: A` and `right: B`"},
     {"right", "a pair has two symbols: `left: A` and `right: B`"}};
 
@@ -27,7 +27,8 @@ constexpr ListForm kListForms[] = {{"and", "all"}, {"or", "any"}};
 }  // namespace
 
 std::string advice_on_unknown(std::string_view name, std::span<const std::string_view> known) {
-    const auto is_tried = [&](const FirstTry& row) { return name.contains(row.word); };
+    const std::string words = fill("_{}_", name);
+    const auto is_tried = [&](const FirstTry& row) { return words.contains(fill("_{}_", row.word)); };
     const auto* tried = std::ranges::find_if(kFirstTries, is_tried);
     return tried == std::end(kFirstTries) ? nearest_names(name, known) : std::string(tried->advice);
 }
