@@ -2,6 +2,7 @@
 #include "base/library.h"
 #include "base/version.h"
 #include "indicators/ops/tolerance.h"
+#include "python/src/absent_names.h"
 #include "python/src/registry.h"
 #include "python/src/wallet/account_classes.h"
 
@@ -56,7 +57,9 @@ PyObject* public_names(PyObject* module, PyObject*) {
     return to_python(names).release();
 }
 PyMethodDef module_methods[] = {
-    {"__dir__", &Boundary<public_names>::call, METH_NOARGS, "The names that users need."}, {}};
+    {"__dir__", &Boundary<public_names>::call, METH_NOARGS, "The names that users need."},
+    {"__getattr__", &Boundary<refuse_absent_name>::call, METH_O, "Refuses a name that the module lacks."},
+    {}};
 
 struct ConstantRow {
     const char* name;

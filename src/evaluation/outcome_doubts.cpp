@@ -268,7 +268,8 @@ Doubts no_trade(const EndedRun& run) {
     if (run.rules.were_doubted || bars < few || has_traded || report.ruin_bar) return {};
     if (report.rejections.empty()) {
         return {fill(
-            "nothing was traded, nor ordered, on {} bars: no entry was ever true, or its size had no value then",
+            "nothing was traded, nor ordered, on {} bars: no entry was ever true, or its size had no value then. A new high is "
+            "a price above `rolling_max(20).lag()`: without `lag` the newest bar is in it",
             bars)};
     }
     const auto& [bar, rejection] = report.rejections.front();

@@ -184,10 +184,14 @@ Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks) {
     const char* part = lacks == kReadsTime      ? "the time"
                        : lacks == kReadsColumns ? "an overlay column"
                                                 : "the time and an overlay column";
+    const bool lacks_time = lacks & kReadsTime;
     return {fill(
-        "{} reads {} of the bars, and they have none: it never has a value. An `Atom` can have it, which `update`, "
-        "documents and portfolios take. The dates of a frame are not read",
-        reader, part)};
+        "{} reads {} of the bars, and they have none: it never has a value. {}, which `update`, documents and portfolios take. "
+        "{}",
+        reader, part,
+        lacks_time ? "`Atom(candle, time=int(date.timestamp() * 1000))` has its time" : "An `Atom` can have it",
+        lacks_time ? "The dates of a frame are not read, and `every(21)` needs none"
+                   : "A frame has prices alone")};
 }
 
 Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int64_t> last_bar) {

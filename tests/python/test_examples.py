@@ -151,6 +151,10 @@ def test_help(name):
 MISTAKES = [
     lambda: torvex.sma(FRAME["close"], 20),
     lambda: torvex.sma(close, 20),
+    lambda: torvex.highest,
+    lambda: torvex.crossover,
+    lambda: torvex.Portfolio().add(NAMES["trend"], "trend"),
+    lambda: NAMES["trend"].run(PaperWallet(1), FRAME.to_dict("records")),
     lambda: NAMES["trend"].position_sizing(0.5),
     lambda: NAMES["trend"].long_on(True),
     lambda: close("BTC"),
@@ -158,15 +162,16 @@ MISTAKES = [
     lambda: PaperWallet(1).set_costs_for("BTC", {"commission": 0.001}),
     lambda: SPEC.run(PaperWallet(1), FRAME),
     lambda: SPEC.run(PaperWallet(1), {"BTC": FRAME}),
+    lambda: SPEC.run(PaperWallet(1), FRAME[["close"]].set_axis(["BTC"], axis=1)),
     lambda: SPEC.run_resumable(PaperWallet(1), DAYS, resume=NAMES["state"].to_json()),
 ]
 
 
 @pytest.mark.parametrize("mistake", MISTAKES)
 def test_advice(mistake):
-    with pytest.raises((TypeError, torvex.SpecError)) as caught:
+    with pytest.raises((AttributeError, TypeError, torvex.SpecError)) as caught:
         mistake()
-    names = dict(NAMES, frame=FRAME, text=NAMES["state"].to_json())
+    names = dict(NAMES, frame=FRAME, rows=[{"close": 5.0}], prices=[5.0], text=NAMES["state"].to_json())
     codes = re.findall("`(.+?)`", " ".join(caught.value.__notes__))
     assert codes
     for code in codes:

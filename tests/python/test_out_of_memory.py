@@ -10,7 +10,7 @@ import sys
 import pytest
 import torvex
 from samples import FRAME
-from torvex import MultiAssetStrategy, PairsStrategy, PaperWallet, Strategy, check_spec, close, load_spec, pick, sma
+from torvex import BasketStrategy, MultiAssetStrategy, PairsStrategy, PaperWallet, Strategy, check_spec, close, every, load_spec, pick, sma
 
 RISES = "{enter: !gt {lhs: close, rhs: !sma {period: 3}}, stop_loss: !mul {lhs: entry, rhs: 0.9}}"
 BARS = [{"A": torvex.Candle(*row)} for row in FRAME[["open", "high", "low", "close", "volume"]].head(9).to_numpy().tolist()]
@@ -18,6 +18,7 @@ CHANCE = torvex.MonteCarloConfig(permutations=2, metrics=["total_pct"])
 CALLS = [
     lambda: Strategy("A").long_on(close() > sma(close(), 3)).run(PaperWallet(1000.0), FRAME.head(9)),
     lambda: PairsStrategy("A", "B").on(close(pick("A")) > close(pick("B"))),
+    lambda: BasketStrategy().top_bottom(1, 1).rebalance_on(every(5)),
     lambda: MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 1).run_resumable(PaperWallet(1000.0), BARS),
     lambda: load_spec(f"{{root: A, long: {RISES}}}").run(PaperWallet(1000.0), BARS),
     lambda: check_spec(f"{{children: [{{strategy: {{short: {RISES}}}}}]}}"),

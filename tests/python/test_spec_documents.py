@@ -221,6 +221,12 @@ def in_lines(rule):
         ),
         ("root: 600519", ["at root, line 1", 'a text that looks like a number needs quotes, as in "000001"']),
         (in_lines("!gt {lhs: close, rhs: !param N}"), ["at long.exit.gt.rhs, line 5", 'in Python: `params={"N": …}`']),
+        (in_lines("close > sma(close, 40)"), ["at long.exit, line 5", "operators are tags, too: `!gt {lhs: close, rhs: !sma {period: …}}`"]),
+        (in_lines("close < 5 and volume > 10"), ["at long.exit, line 5", "operators are tags, too: `!and {lhs: …, rhs: …}`"]),
+        (in_lines("every 20"), ["at long.exit, line 5", "a tag begins with `!`: `!every 20`"]),
+        ("root: BTC\nsizing: 50%\nlong: {enter: true}", ["at sizing, line 2", "a percentage is written as a fraction: 5 % is 0.05"]),
+        ("root: BTC\nenter: true", ["at enter, line 2", "rules stand under `long:` or `short:`"]),
+        (in_lines("!gt {lhs: !close {symbol: ETH}, rhs: 1}"), ["at long.exit.gt.lhs.close.symbol, line 5", "`!close {source: !pick {symbol: BTC}}` is the close of another symbol"]),
         ("trend.yml", ["pass the text of a document, not the name of its file"]),
     ],
 )

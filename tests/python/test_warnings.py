@@ -251,6 +251,28 @@ def test_a_run_that_trades_nothing():
     assert searched("{enter: !gt {lhs: close, rhs: !param ABOVE}}", bars(), grid=[{"ABOVE": 9999}], bars_per_year=1252) == []
 
 
+def test_a_changed_strategy_that_was_thrown_away():
+    """No method changes a strategy, and a run without a size would look as good as any."""
+    half = t.value(0.5)
+    each = t.MultiAssetStrategy().long_on(lambda symbol: close(pick(symbol)) > 1)
+    for strategy, change, rows in (
+        (t.Strategy("GOLD").long_on(TREND, ~TREND), lambda strategy: strategy.position_sizing(half), FRAME),
+        (each, lambda strategy: strategy.position_sizing(lambda _: half), bars()),
+        (t.Portfolio().add("a", GOLD), lambda strategy: strategy.add("b", GOLD), bars()),
+    ):
+        changed = change(strategy)
+        assert warned(lambda: strategy.run(PaperWallet(1000.0), rows)) == []
+        assert warned(lambda: changed.run(PaperWallet(1000.0), rows)) == []
+        del changed
+        change(strategy).rebalance_on(t.every(20)).run(PaperWallet(1000.0), rows)
+        with pytest.raises(TypeError):
+            strategy.rebalance_on(5)
+        assert warned(lambda: strategy.run(PaperWallet(1000.0), rows)) == []
+        change(strategy)
+        (told,) = warned(lambda: strategy.run(PaperWallet(1000.0), rows))
+        assert "a changed copy of this strategy was thrown away" in told
+
+
 def test_a_run_that_mostly_waits():
     def waiting(days):
         return t.Strategy("GOLD").long_on(close() > sma(close(), days)).run(PaperWallet(1000.0), FRAME)
@@ -1007,7 +1029,7 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1).swaplevel(axis=1)), '`frame.xs("BTC", axis=1, level=1)`'),
         (lambda: close().feed(pandas.concat({"BTC": FRAME}, axis=1)), '`frame["BTC"]`'),
         (lambda: t.optimize("!buy_and_hold {root: !param S}", panel={"GOLD": UNTIMED}, grid=[{}]), '`panel_axis="S"`'),
-        (lambda: t.load_spec("{root: A, long: {enter: !not {source: !gt {lhs: close, rhs: 1}}}}"), "`!not !gt {lhs: …, rhs: …}`"),
+        (lambda: t.load_spec("{root: A, long: {enter: !not {source: !gt {lhs: close, rhs: 1}}}}"), "`!not {gt: {lhs: …, rhs: …}}`"),
         (lambda: close().feed(pandas.concat([FRAME, FRAME], axis=1)), "`frame.loc[:, ~frame.columns.duplicated()]`"),
         (lambda: close().feed(BOTH), '`frame.xs("GOLD")`'),
         (lambda: t.identity().feed(BOTH["close"].swaplevel()), '`frame.xs("GOLD", level=1)`'),
@@ -1029,6 +1051,12 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: close().shift(1), "`lag(1)`"),
         (lambda: close()[1], "`lag(1)`"),
         (lambda: close().pct_change(), "`roc(1)`"),
+        (lambda: close() > t.bollinger(close()).upper, "`shared().upper()`"),
+        (lambda: t.crosses_above, "`close().crosses_above`"),
+        (lambda: t.rsi(14), "`sma(close(), 20)"),
+        (lambda: t.atr(length=14), "it takes atr(period, source)"),
+        (lambda: GOLD.run(PaperWallet(1000.0), UNTIMED), '`Portfolio().add("trend", trend)`'),
+        (lambda: t.Portfolio().add("a", GOLD).run(PaperWallet(1000.0), [{"GOLD": 5}]), '`{"BTC": Candle(5, 5, 5, 5, 0)}`'),
         (lambda: GOLD.run(PaperWallet(1000.0), FRAME).trades, "`metrics.reconstruct_trades(report.fills)`"),
     ],
 )

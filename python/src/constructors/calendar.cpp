@@ -27,8 +27,9 @@ AnySignal never(Arguments&) { return Chain<Atom, bool>(Constant<Atom, bool>(fals
 // What the documentation of every schedule ends with.
 const std::string like_an_edge =
     "\n\nIt is False on the first bar, also where that begins a new one: there is nothing\n"
-    "before it to compare with. Times are read as UTC. `source=` re-roots onto a\n"
-    "`pick()`'s atoms; omitted, reads the driving stream.\n\n"
+    "before it to compare with. Times are read as UTC. It goes by the bars\n"
+    "that it is fed, and with `source=pick(\"BTC\")` by those of one of several symbols. The\n"
+    "dates of a frame are not read: bars with times are `Atom(candle, time=milliseconds)`.\n\n"
     "A strategy of many symbols wants it without `source=`: it then goes by the time of\n"
     "the bar, whichever symbols trade on it. One symbol's own calendar lacks the days on\n"
     "which that symbol does, and ends with it.";

@@ -13,9 +13,20 @@ namespace {
 constexpr const char* kNoClose = "a DataFrame/dict passed to feed() must have a 'close' column";
 
 // For who runs a strategy as `run(bars, wallet)`.
-std::vector<std::string> advice_on(PyObject* data) {
-    if (!type_name_of(data).ends_with("Wallet")) return {};
-    return {"the wallet comes before the bars: `run(wallet, bars)`"};
+constexpr const char* kWalletFirst = "the wallet comes before the bars: `run(wallet, bars)`";
+bool is_wallet(PyObject* data) { return type_name_of(data).ends_with("Wallet"); }
+
+// For who passes the bars one by one where a frame is wanted.
+std::string advice_on_rows(PyObject* data) {
+    if (is_wallet(data)) return kWalletFirst;
+    const auto names_symbols = [&] {
+        const Ref rows = iterator_over(data), first = rows ? next_item(rows) : Ref();
+        return first && extract_snapshot(first.get()).size() > 0;
+    };
+    return tried(names_symbols)
+               ? "bars that name their symbols are for documents and portfolios: `Portfolio().add(\"trend\", trend)`"
+               : "a frame has one row a bar, and a column `close` at least: `pandas.DataFrame(rows)` makes one of dicts, and "
+                 "`{\"close\": prices}` will do";
 }
 
 Table checked_frame(PyObject* data) {
@@ -28,7 +39,7 @@ Table checked_frame(PyObject* data) {
         PyExc_TypeError,
         "this indicator consumes candles: pass a DataFrame or dict with OHLCV columns. To compute over a bare "
         "numeric series, root the indicator at identity().",
-        advice_on(data));
+        {advice_on_rows(data)});
 }
 
 // Whether the names of columns have several levels in pandas, for symbols and prices.
@@ -46,8 +57,8 @@ std::string advice_on_several(PyObject* frame) {
                : "the frame has several columns of this name: `frame.loc[:, ~frame.columns.duplicated()]` keeps the first";
 }
 std::vector<std::string> advice_on_none(PyObject* frame) {
-    if (have_levels(frame)) return {"`frame[\"BTC\"]` gives the columns of one symbol"};
-    return {};
+    return {have_levels(frame) ? "`frame[\"BTC\"]` gives the columns of one symbol"
+                               : "any other column serves as `{\"close\": frame[\"price\"]}`"};
 }
 
 // A column under its name as it stands, capitalised or in capitals.
@@ -84,6 +95,23 @@ constexpr const char* kOneDictABar =
 bool is_frame_or_row(PyObject* item) {
     const Table table(item);
     return table && (!PyDict_Check(item) || table.column("close"));
+}
+
+// The same for a frame that has the closes of several symbols side by side.
+std::string advice_on_frame(const Table& frame) {
+    const bool has_close = frame.column("close") || frame.column("Close");
+    if (PyDict_Check(frame.rows()) || have_levels(frame.rows()) || has_close) return kOneDictABar;
+    const bool is_of_polars = offers(frame.rows(), "to_dicts");
+    return fill(
+        "closes become one dict a bar: `[{symbol: Candle(close, close, close, close, 0) for symbol, close in day.items() "
+        "if close {}} for day in frame.{}]`",
+        is_of_polars ? "is not None" : "== close", is_of_polars ? "to_dicts()" : "to_dict(\"records\")");
+}
+
+std::string advice_on_item(PyObject* item) {
+    if (is_frame_or_row(item)) return kOneDictABar;
+    return PyDict_Check(item) ? "a bar is a candle, also of a single price: `{\"BTC\": Candle(5, 5, 5, 5, 0)}`"
+                              : "";
 }
 
 Table checked_series(PyObject* data) {
@@ -209,7 +237,7 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
     if (!iterator) {
         raise_with_notes(PyExc_TypeError,
                          "snapshot-rooted feed(): expected an iterable of Snapshot (or dict) values",
-                         advice_on(data));
+                         {is_wallet(data) ? kWalletFirst : kOneDictABar});
     }
     std::vector<Snapshot> snapshots;
     while (const Ref item = next_item(iterator)) {
@@ -218,7 +246,10 @@ std::vector<Snapshot> snapshots_from_sequence(PyObject* data, bool is_for_run) {
         try {
             snapshots.push_back(extract_snapshot(item.get()));
         } catch (const PythonError&) {
-            add_advice([&] { return Table(data) || is_frame_or_row(item.get()) ? kOneDictABar : ""; });
+            add_advice([&] {
+                const Table frame(data);
+                return frame ? advice_on_frame(frame) : advice_on_item(item.get());
+            });
             throw;
         }
     }

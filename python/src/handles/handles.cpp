@@ -17,7 +17,8 @@ int is_handle_true(PyObject*) {
 AnySource coerce_operand(PyObject* value) {
     if (is_instance<AnySource>(value)) return *Shared<AnySource>(value);
     if (const auto number = converted<double>(value)) return *number;
-    raise(PyExc_TypeError, "expected a torvex Indicator or a number");
+    raise_with_notes(PyExc_TypeError, "expected a torvex Indicator or a number",
+                     {class_row<AnySource>().advice});
 }
 
 template <>

@@ -119,6 +119,10 @@ const ClassRow& class_row<AnySource>() {
                  "__array_priority__",
                  "Leaves operators to this class where a number of numpy stands on the left."),
              absent("shift", "`lag(1)` is the value one bar back"),
+             absent("mean", "`sma(source, 20)` is the mean of 20 values"),
+             absent("std", "`stddev(source, 20)` is the deviation of 20 values"),
+             absent("sma", "`sma(source, 20)` is its average"),
+             absent("ema", "`ema(source, 20)` is its average"),
              absent("pct_change", "`roc(1)` is the change over one bar in percent"),
              absent("rolling",
                     "`sma(source, 20)`, `stddev(source, 20)` and `source.rolling_max(20)` look at a window")},
@@ -129,7 +133,8 @@ const ClassRow& class_row<AnySource>() {
                   slot<combine_operands<make::div>>(Py_nb_true_divide), slot<power>(Py_nb_power),
                   slot<absolute>(Py_nb_absolute), slot<is_handle_true>(Py_nb_bool)},
         .advice =
-            "an indicator is made before it meets any data, as in `sma(close(), 20).feed(bars)`; a number is `value(0.5)`",
+            "an indicator is made by a call, with its source first and the data last: `sma(close(), 20).feed(bars)`; a share of the "
+            "account is `value(0.5)`",
     };
     return row;
 }

@@ -31,6 +31,18 @@ Ref run(AnyMulti& self, Arguments& arguments) { return feed(self, arguments.take
 Ref value(const AnyMulti& self) { return by_name(self.names, current(self.chain)); }
 bool is_ready(const AnyMulti& self) { return current(self.chain).has_value(); }
 
+// The lines are attributes of what `shared()` gives.
+PyObject* get_attribute(PyObject* self, PyObject* name) {
+    PyObject* found = PyObject_GenericGetAttr(self, name);
+    if (found) return found;
+    add_advice([&] {
+        const std::string wanted(text_of(name));
+        const bool is_line = std::ranges::count(Shared<AnyMulti>(self)->names, wanted) > 0;
+        return is_line ? fill("`shared().{}()` is this line, as an indicator", wanted) : "";
+    });
+    throw PythonError();
+}
+
 AnySharedMulti shared(const AnyMulti& self) {
     return std::visit(
         [&]<class In>(const Chain<In, Lines>& multi) -> AnySharedMulti {
@@ -94,7 +106,7 @@ const ClassRow& class_row<AnyMulti>() {
             method<"shared", "", shared>(
                 "A copy whose lines are indicators of their own; it advances once a bar."),
         }),
-        .slots = {repr<write<AnyMulti>>()},
+        .slots = {repr<write<AnyMulti>>(), slot<get_attribute>(Py_tp_getattro)},
     };
     return row;
 }

@@ -81,7 +81,8 @@ const ClassRow& class_row<AtomSource>() {
             method<"value", "", atom>("The current `Atom`, or None."),
         }),
         .slots = {repr<write_atom>()},
-        .advice = "`close(pick(\"BTC\"))` reads one of several symbols, and `close()` whatever bars come",
+        .advice =
+            "bars are those of `pick(\"BTC\")`, as in `close(pick(\"BTC\"))`; without it whatever bars come are read",
     };
     return row;
 }

@@ -11,20 +11,20 @@ Builder make(Arguments&) { return {}; }
 
 template <Name name, auto place>
 Builder by_symbol(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.*place = source_factory(arguments.take_object(), name.text);
     return changed;
 }
 template <auto rule>
 Builder select(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.selection = rule(arguments);
     return changed;
 }
 Selection given(Arguments& arguments) { return arguments.take<Selection>(); }
 
 Builder balance_sides(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.balances_sides = arguments.take<bool>();
     return changed;
 }
@@ -34,6 +34,7 @@ std::string write(const Builder&) { return "BasketStrategy(...)"; }
 }  // namespace
 
 std::unique_ptr<Strategy> BasketBuilder::build(double equity) const {
+    fate.use();
     Basket::Setup setup = *this;
     setup.rules = [score = sources_by(score, 0.0), size = sources_by(size, 0.0)](const Scope& scope) {
         BasketRules made;

@@ -4,6 +4,7 @@
 
 #include "portfolio/rebalancing.h"
 #include "python/src/strategies/factories.h"
+#include "python/src/strategies/fate.h"
 #include "python/src/strategies/resumable_run.h"
 #include "python/src/strategies/run.h"
 #include "python/src/toolkit/classes.h"
@@ -28,6 +29,7 @@ struct SingleAssetBuilder {
     SingleAssetRules rules = SingleAssetRules();
     bool is_preset = false;
     std::string fed_until{};  // the last date that a signal of its rules was fed before
+    Fate fate{};
 
     static constexpr auto kind = DocumentKind::single;
     std::unique_ptr<Strategy> build(double equity) const;
@@ -38,6 +40,7 @@ struct PairsBuilder {
     Symbol left, right;
     TradeRules rules = TradeRules();
     Signal rebalance = constant_signal(false);
+    Fate fate{};
 
     static constexpr auto kind = DocumentKind::pairs;
     std::unique_ptr<Strategy> build(double equity) const;
@@ -48,6 +51,7 @@ struct MultiAssetBuilder {
     Ref enter_long{}, exit_long{}, enter_short{}, exit_short{}, sizing{};  // factories, or null
     Universe universe = Universe::floating();
     Signal rebalance = constant_signal(false);
+    Fate fate{};
 
     static constexpr auto kind = DocumentKind::multi;
     std::unique_ptr<Strategy> build(double equity) const;
@@ -57,6 +61,7 @@ struct MultiAssetBuilder {
 // Its rules are made by the two factories, which may be null.
 struct BasketBuilder : Basket::Setup {
     Ref score{}, size{};
+    Fate fate{};
 
     static constexpr auto kind = DocumentKind::basket;
     std::unique_ptr<Strategy> build(double equity) const;
@@ -69,6 +74,7 @@ struct PortfolioBuilder {
     std::optional<std::vector<double>> weights{};  // none: all have the same
     Signal rebalance = constant_signal(false);
     ScaleDown scale_down = proportional;
+    Fate fate{};
 
     static constexpr auto kind = DocumentKind::portfolio;
     std::unique_ptr<Strategy> build(double equity) const;

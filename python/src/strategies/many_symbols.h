@@ -10,13 +10,13 @@ namespace torvex::python {
 
 template <class Builder>
 Builder rebalance_on(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.rebalance = rooted(*arguments.take<Shared<AnySignal>>());
     return changed;
 }
 template <class Builder, auto universe>
 Builder restrict_to(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.universe = universe(arguments.take<std::vector<Symbol>>());
     return changed;
 }

@@ -10,14 +10,14 @@ Builder make(Arguments&) { return {}; }
 
 template <Name name, auto enter, auto exit>
 Builder side(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.*enter = signal_factory(arguments.take_object(), name.text);
     PyObject* leaving = arguments.take_object();
     changed.*exit = leaving == Py_None ? Ref() : signal_factory(leaving, name.text);
     return changed;
 }
 Builder position_sizing(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.sizing = source_factory(arguments.take_object(), "position_sizing");
     return changed;
 }
@@ -27,6 +27,7 @@ std::string write(const Builder&) { return "MultiAssetStrategy(...)"; }
 }  // namespace
 
 std::unique_ptr<Strategy> MultiAssetBuilder::build(double equity) const {
+    fate.use();
     const auto rules = [enter_long = signals_by(enter_long), exit_long = signals_by(exit_long),
                         enter_short = signals_by(enter_short), exit_short = signals_by(exit_short),
                         sizing = sources_by(sizing, 1.0)](const Scope& scope) {

@@ -33,7 +33,7 @@ template <Side which>
 Builder side(const Builder& self, Arguments& arguments) {
     const auto entering = arguments.take<Shared<AnySignal>>();
     const auto leaving = arguments.take<std::optional<Shared<AnySignal>>>();
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     SideRules& rules = changed.rules.on(which);
     rules.enter = named(*entering, "signal");
     rules.exit = leaving ? named(**leaving, "signal") : constant_signal(false);
@@ -41,17 +41,17 @@ Builder side(const Builder& self, Arguments& arguments) {
 }
 template <Side which, auto level>
 Builder closed_at(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.rules.on(which).*level = named(*arguments.take<Shared<AnySource>>(), "source");
     return changed;
 }
 Builder position_sizing(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.rules.sizing = named(*arguments.take<Shared<AnySource>>(), "source");
     return changed;
 }
 Builder rebalance_on(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.rebalance = named(*arguments.take<Shared<AnySignal>>(), "signal");
     return changed;
 }
@@ -63,6 +63,7 @@ std::string write(const Builder& self) {
 }  // namespace
 
 std::unique_ptr<Strategy> PairsBuilder::build(double equity) const {
+    fate.use();
     const Joint<Book> book = book_over(equity);
     return std::make_unique<Pairs>(Scope{left, book}, Scope{right, book}, pair_spread(left, right), rules,
                                    rebalance);

@@ -33,8 +33,18 @@ std::vector<Ref> children_of(const Builder& self) {
     return self.children ? items_of(self.children.get()) : std::vector<Ref>();
 }
 
+std::string take_name(Arguments& arguments) {
+    PyObject* name = arguments.take_object();
+    if (class_of_child(name)) {
+        raise_with_notes(
+            PyExc_TypeError, fill("'{}' object is not an instance of 'str'", type_name_of(name)),
+            {"the name comes first: `Portfolio().add(\"trend\", trend)`", "while processing 'name'"});
+    }
+    return std::string(argument_as<std::string_view>(name, "name"));
+}
+
 Builder add(const Builder& self, Arguments& arguments) {
-    const std::string name(arguments.take<std::string_view>());
+    const std::string name = take_name(arguments);
     PyObject* child = arguments.take_object();
     if (std::ranges::find(self.names, name) != self.names.end()) {
         raise(PyExc_ValueError, fill("Portfolio.add: duplicate child name `{}`", name));
@@ -50,7 +60,7 @@ Builder add(const Builder& self, Arguments& arguments) {
             PyExc_ValueError,
             "Portfolio.add: strategy must be a Strategy, PairsStrategy, BasketStrategy or MultiAssetStrategy");
     }
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.names.push_back(name);
     std::vector<Ref> children = children_of(self);
     children.push_back(Ref::to(child));
@@ -63,14 +73,14 @@ Builder weights(const Builder& self, Arguments& arguments) {
     if (!std::ranges::all_of(weights, is_weight)) {
         raise(PyExc_ValueError, "Portfolio.weights: weights must be non-negative");
     }
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.weights = std::move(weights);
     return changed;
 }
 
 Builder rebalance_policy(const Builder& self, Arguments& arguments) {
     const auto policy = arguments.take<std::string_view>();
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     if (policy == "proportional") {
         changed.scale_down = proportional;
     } else if (policy == "largest_first") {
@@ -87,6 +97,7 @@ std::string write(const Builder& self) { return fill("Portfolio(children=[{}])",
 }  // namespace
 
 std::unique_ptr<Strategy> PortfolioBuilder::build(double equity) const {
+    fate.use();
     if (names.empty()) raise(PyExc_ValueError, "Portfolio.run: add at least one child strategy first");
     const std::vector<double> weights = this->weights.value_or(std::vector(names.size(), 1.0));
     if (weights.size() != names.size()) {

@@ -20,8 +20,9 @@ LentWallet::LentWallet(PyObject* wallet) {
         if (is_instance<W>(wallet)) account_ = &*use_.emplace<Exclusive<W>>(wallet);
     });
     if (!account_) {
-        raise(PyExc_TypeError,
-              "wallet must be a PaperWallet, an OkxWallet, a CoinbaseWallet, or a KrakenWallet");
+        raise_with_notes(PyExc_TypeError,
+                         "wallet must be a PaperWallet, an OkxWallet, a CoinbaseWallet, or a KrakenWallet",
+                         {"`PaperWallet(10_000.0)` is an account with this much money"});
     }
 }
 

@@ -23,7 +23,7 @@ Builder side(const Builder& self, Arguments& arguments) {
     const auto entering = arguments.take<Shared<AnySignal>>();
     const auto leaving = arguments.take<std::optional<Shared<AnySignal>>>();
     refuse_on_preset(self, name.text, "sides");
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     SideRules& rules = changed.rules.on(which);
     rules.enter = rooted(*entering, self.symbol);
     rules.exit = leaving ? rooted(**leaving, self.symbol) : constant_signal(false);
@@ -33,12 +33,12 @@ Builder side(const Builder& self, Arguments& arguments) {
 Builder position_sizing(const Builder& self, Arguments& arguments) {
     const auto source = arguments.take<Shared<AnySource>>();
     refuse_on_preset(self, "position_sizing", "sizing");
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.rules.sizing = rooted(*source, self.symbol);
     return changed;
 }
 Builder rebalance_on(const Builder& self, Arguments& arguments) {
-    Builder changed = self;
+    Builder changed = copy_to_change(self);
     changed.rules.rebalance = rooted(*arguments.take<Shared<AnySignal>>(), self.symbol);
     return changed;
 }
@@ -64,6 +64,7 @@ std::string write(const Builder& self) {
 }  // namespace
 
 std::unique_ptr<Strategy> SingleAssetBuilder::build(double equity) const {
+    fate.use();
     return std::make_unique<SingleAsset>(symbol, rules, is_preset ? Joint<Book>() : book_over(equity));
 }
 
@@ -103,6 +104,7 @@ const ClassRow& class_row<SingleAssetBuilder>() {
         .properties = {absent("stop_loss", "stops are written in documents, as `help(torvex.load_spec)` tells"),
                        absent("take_profit",
                               "levels are written in documents, as `help(torvex.load_spec)` tells"),
+                       absent("backtest", "`strategy.run(wallet, bars)` trades over bars"),
                        absent("evaluate", "`evaluate_report(strategy.run(wallet, bars))` judges a run")},
         .slots = {repr<write>()},
     };

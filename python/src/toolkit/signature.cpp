@@ -30,13 +30,19 @@ std::string listed(const std::vector<std::string>& names) {
     return text;
 }
 
+std::string call_of(const Signature& function) {
+    std::vector<std::string_view> names;
+    std::ranges::transform(function.parameters(), std::back_inserter(names), &Signature::Parameter::name);
+    return fill("it takes {}({})", function.function(), joined(names, ", "));
+}
+
 // Other libraries take the costs of trading wherever something trades.
-std::vector<std::string> advice_on(std::string_view keyword,
-                                   const std::vector<Signature::Parameter>& parameters) {
+std::vector<std::string> advice_on(std::string_view keyword, const Signature& function) {
     static constexpr std::string_view words[] = {"commission", "costs", "fee", "fees", "slippage", "spread"};
-    if (!std::ranges::count(words, keyword)) return {};
+    if (!std::ranges::count(words, keyword)) return {call_of(function)};
     constexpr const char* costs = "{\"commission\": {\"percentage\": {\"rate\": 0.001}}}";
-    const bool takes_costs = std::ranges::count(parameters, "costs", &Signature::Parameter::name) > 0;
+    const bool takes_costs =
+        std::ranges::count(function.parameters(), "costs", &Signature::Parameter::name) > 0;
     return {takes_costs ? fill("`costs={}` makes trades cost 0.1 %", costs)
                         : fill("`wallet.set_costs_for(\"BTC\", {})` makes trades cost 0.1 %", costs)};
 }
@@ -95,11 +101,13 @@ void BoundArguments::expect_positional(std::size_t count) const {
     for (const auto& parameter : signature_->parameters())
         least += parameter.required && !parameter.keyword_only;
     const char* verb = count == 1 ? "was" : "were";
-    raise(PyExc_TypeError, least == most_allowed
-                               ? fill("{}() takes {} positional arguments but {} {} given",
-                                      signature_->function(), most_allowed, count, verb)
-                               : fill("{}() takes from {} to {} positional arguments but {} {} given",
-                                      signature_->function(), least, most_allowed, count, verb));
+    raise_with_notes(PyExc_TypeError,
+                     least == most_allowed
+                         ? fill("{}() takes {} positional arguments but {} {} given", signature_->function(),
+                                most_allowed, count, verb)
+                         : fill("{}() takes from {} to {} positional arguments but {} {} given",
+                                signature_->function(), least, most_allowed, count, verb),
+                     {call_of(*signature_)});
 }
 
 void BoundArguments::bind_keyword(PyObject* name, PyObject* value) {
@@ -116,7 +124,7 @@ void BoundArguments::bind_keyword(PyObject* name, PyObject* value) {
     }
     raise_with_notes(PyExc_TypeError,
                      fill("{}() got an unexpected keyword argument '{}'", signature_->function(), written),
-                     advice_on(written, parameters));
+                     advice_on(written, *signature_));
 }
 
 void BoundArguments::fill_omitted() {
@@ -129,19 +137,18 @@ void BoundArguments::fill_omitted() {
 }
 
 void BoundArguments::raise_missing(bool keyword_only) const {
-    std::vector<std::string> names, all;
+    std::vector<std::string> names;
     const auto& parameters = signature_->parameters();
     for (std::size_t i = 0; i < parameters.size(); ++i) {
         const bool missing = !values_[i] && parameters[i].required;
         if (missing && parameters[i].keyword_only == keyword_only) names.push_back(parameters[i].name);
-        all.push_back(parameters[i].name);
     }
     // The one that is named is not always the one that was left out: sma(20) has a period, and no source.
     raise_with_notes(PyExc_TypeError,
                      fill("{}() missing {} required {} {}: {}", signature_->function(), names.size(),
                           keyword_only ? "keyword" : "positional", names.size() == 1 ? "argument" : "arguments",
                           listed(names)),
-                     {fill("it takes {}({})", signature_->function(), joined(all, ", "))});
+                     {call_of(*signature_)});
 }
 
 }  // namespace torvex::python

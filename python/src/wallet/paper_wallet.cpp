@@ -147,6 +147,9 @@ const ClassRow& class_row<PaperWallet>() {
                 "The same for several symbols: all of them, or none where something is wrong."),
         }),
         .properties = wallet_properties<PaperWallet>({
+            absent("buy", "`wallet.set(\"BTC\", \"buy\", 3)` orders 3 units"),
+            absent("sell", "`wallet.set(\"BTC\", \"sell\", 3)` orders 3 units"),
+            absent("cash", "`funds` is the cash, and `equity` all that the account is worth"),
             property<&PaperWallet::deployment>("deployment", "The constructor's `leverage`."),
             property<read_setting<&PaperSettings::margin_rate>>("margin_rate",
                                                                 "A year's interest on borrowed cash."),

@@ -11,6 +11,9 @@ namespace torvex {
 // What is meant by the unknown name of a tag or a field: one that is near, or one of another word.
 std::string advice_on_unknown(std::string_view name, std::span<const std::string_view> known);
 
+// What is meant by a text that names no tag, and stands where an expression should: "close > 100".
+std::string advice_on_text(std::string_view text);
+
 // A tag with the fields that it cannot do without: "`!sma {period: …}`".
 std::string spelled_out(const Tag& tag);
 

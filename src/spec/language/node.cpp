@@ -1,6 +1,5 @@
 #include "spec/language/node.h"
 
-#include "base/nearest.h"
 #include "base/text.h"
 #include "spec/language/advice.h"
 
@@ -38,17 +37,15 @@ const std::string* unknown_tag(const Node& expression) {
 std::string what_became_of(const std::string& word) {
     return fill("`{}` names no tag, so it was read as a string constant", word);
 }
-Refusal noting_nearest(Refusal refusal, const std::string& word) {
-    std::vector<std::string_view> names;
-    std::ranges::transform(expression_tags(), std::back_inserter(names), &Tag::name);
-    const std::string nearest = nearest_names(word, names);
-    return nearest.empty() ? refusal : std::move(refusal).noting(nearest);
+Refusal noting_advice(Refusal refusal, const std::string& word) {
+    const std::string advice = advice_on_text(word);
+    return advice.empty() ? refusal : std::move(refusal).noting(advice);
 }
 
 std::unexpected<Refusal> refuse_output(const Node& expression, const std::string& reason) {
     const std::string* word = unknown_tag(expression);
     if (!word) return refuse(reason);
-    return std::unexpected(noting_nearest(Refusal(reason + " — " + what_became_of(*word)), *word));
+    return std::unexpected(noting_advice(Refusal(reason + " — " + what_became_of(*word)), *word));
 }
 
 // The expressions in a list of records are their values.
@@ -148,7 +145,7 @@ Status check_parts(const Node& node) {
 
 Refusal noting_unknown_tag(Refusal refusal, const Node& expression) {
     const std::string* word = unknown_tag(expression);
-    return word ? noting_nearest(std::move(refusal).noting(what_became_of(*word)), *word) : refusal;
+    return word ? noting_advice(std::move(refusal).noting(what_became_of(*word)), *word) : refusal;
 }
 
 Status expect_output(const Node& expression, PayloadType required) {
