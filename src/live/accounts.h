@@ -13,12 +13,7 @@ public:
     explicit OkxWallet(OkxAccess access, Outside outside = Outside::real())
         : LiveWallet(std::make_unique<OkxBackend>(std::move(access), std::move(outside))) {}
 
-    // That of a position, or else what was asked for last.
-    std::optional<double> leverage(const Symbol& symbol) const override;
     Answer<double> refresh_leverage(const Symbol& symbol);
-
-private:
-    SymbolTable<double> leverage_;
 };
 
 class KrakenWallet final : public LiveWallet {

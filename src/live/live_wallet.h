@@ -91,6 +91,9 @@ public:
 
 protected:
     VenueBackend& venue() const { return flow_->venue(); }
+    void take_leverage(const Symbol& symbol, std::optional<double> leverage) {
+        flow_->take_leverage(symbol, leverage);
+    }
 
 private:
     LiveState& state() const { return flow_->state; }

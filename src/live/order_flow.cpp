@@ -42,6 +42,11 @@ OrderFlow::OrderFlow(std::unique_ptr<VenueBackend> venue) : venue_(std::move(ven
     renew_mark();
 }
 
+void OrderFlow::take_leverage(const Symbol& symbol, std::optional<double> leverage) {
+    account_.leverage.erase(symbol.str());
+    if (leverage) account_.leverage.emplace(symbol.str(), *leverage);
+}
+
 double OrderFlow::held(const Symbol& symbol) const {
     const auto holding = account_.holdings.find(venue_->asset_of(symbol));
     return holding == account_.holdings.end() ? 0.0 : holding->second.units;

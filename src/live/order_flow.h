@@ -22,6 +22,7 @@ public:
 
     VenueBackend& venue() const { return *venue_; }
     const VenueAccount& account() const { return account_; }  // moved by our own trades until the next reading
+    void take_leverage(const Symbol& symbol, std::optional<double> leverage);  // that was asked for by itself
     double held(const Symbol& symbol) const;
     double missing(const Symbol& symbol) const;  // what the last answer lacked of it
 

@@ -35,6 +35,7 @@ Answer<void> OrderFlow::read() {
         const std::uint64_t news = news_;
         Answer<VenueAccount> account = fetch_account();
         if (!account) return std::unexpected(account.error());
+        account->leverage.merge(account_.leverage);  // the venue tells that of positions alone
         account_ = std::move(*account);
         if (const Status own = check_owner(state); !own) return refused(own.error().text());
         if (!account_.owner.empty()) state.owner = account_.owner;

@@ -200,6 +200,9 @@ class StandInFrame:
         self.columns = list(columns)
         self.series = {name: StandInSeries(values) for name, values in columns.items()}
 
+    def __contains__(self, name):
+        return name in self.series
+
     def __getitem__(self, name):
         return self.series[name]
 
@@ -276,7 +279,11 @@ def test_tables_of_other_libraries():
         def __getitem__(self, name):
             return {"close": self.columns[0]}[name]
 
-    assert list(close().feed(Table())) == [1, 2]
+    class MadeWhenWanted(dict):
+        def __missing__(self, name):
+            return Table()[name]
+
+    assert list(close().feed(Table())) == list(close().feed(MadeWhenWanted())) == [1, 2]
 
 
 def test_no_rows():

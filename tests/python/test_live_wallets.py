@@ -224,3 +224,30 @@ def test_a_new_process_is_told_of_coins_that_have_no_price_yet(tmp_path):
     with venue("api.kraken.com", answer, tmp_path) as environment:
         run = subprocess.run([sys.executable, "-c", textwrap.dedent(code)], env=environment, capture_output=True, text=True)
     assert "UserWarning: the account already holds 2 XBTUSD, which this run trades" in run.stderr
+
+
+def test_leverage_is_what_the_venue_said_last(tmp_path):
+    account, asked = Account([[0, 100, 100, 100, 100, 1]], contracts=2), iter(["7"])
+
+    def answer(request):
+        match request.path.rpartition("/")[2]:
+            case "positions":
+                return [{**row, "lever": "5"} for row in account(request)]
+            case "leverage-info":
+                return [{"lever": lever} for lever in [next(asked, None)] if lever]
+            case _:
+                return account(request)
+
+    code = """
+        import torvex
+        wallet, symbol = torvex.OkxWallet.demo("key", "hidden", "phrase"), "BTC-USDT-SWAP"
+        wallet.refresh_account()
+        print(wallet.leverage(symbol), wallet.refresh_leverage(symbol), wallet.leverage(symbol))
+        try:
+            wallet.refresh_leverage(symbol)
+        except ValueError as error:
+            print(error, wallet.leverage(symbol))
+    """
+    with okx(answer, tmp_path) as environment:
+        run = subprocess.run([sys.executable, "-c", textwrap.dedent(code)], env=environment, capture_output=True, text=True)
+    assert run.stdout == "5.0 7.0 7.0\ndecode error: no leverage reported for BTC-USDT-SWAP None\n", run.stderr

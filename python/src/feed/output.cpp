@@ -21,14 +21,8 @@ NumpyArray::NumpyArray(const Ref& numpy, const Ref& shape, const char* dtype)
 
 void NumpyArray::raise_not_writable() { raise(PyExc_TypeError, "numpy array is not writable"); }
 
-OutputKind::OutputKind(PyObject* input) {
-    const std::string module = tried([&] {
-        return std::string(text_of(attribute(reinterpret_cast<PyObject*>(Py_TYPE(input)), "__module__").get()));
-    });
-    const std::string package = module.substr(0, module.find('.'));
-    if (package != "pandas" && package != "polars") return;
-    library_ = package;
-    if (package == "pandas") index_ = probed(PyObject_GetAttrString(input, "index"));
+OutputKind::OutputKind(PyObject* input) : library_(library_of(input)) {
+    if (library_ == "pandas") index_ = probed(PyObject_GetAttrString(input, "index"));
 }
 
 Ref OutputKind::wrapped(const char* type, const Ref& values) const {

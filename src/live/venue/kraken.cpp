@@ -166,7 +166,7 @@ bool KrakenBackend::take_pair(const std::string& key, const Json& row) {
         }
     };
     name(base, shown.substr(0, slash));
-    if (slash < shown.size()) name(quote, shown.substr(slash + 1));
+    name(quote, slash < shown.size() ? shown.substr(slash + 1) : "");
     return !is_unread("wsname");
 }
 
@@ -186,8 +186,11 @@ std::string KrakenBackend::asset_of(const Symbol& symbol) const {
 }
 
 std::string KrakenBackend::code_of(const std::string& asset) const {
-    const auto known = assets_.find(asset);
-    return known == assets_.end() ? asset : known->second;
+    // Old assets have a letter before the name that people know, which only some rows tell.
+    for (const std::string& name : {asset, "Z" + asset, "X" + asset}) {
+        if (const auto known = assets_.find(name); known != assets_.end()) return known->second;
+    }
+    return asset;
 }
 
 Answer<InstrumentGrid> KrakenBackend::fetch_grid(const Symbol& symbol) {
