@@ -67,6 +67,7 @@ public:
     // Between two bars, on an account that has prices already.
     void rebalance_at_once() {
         trade(true);
+        if (owners_) owners_->begin_closeout();
         // What is held at a target goes straight there, in place of what the strategy has just ordered.
         for (const auto& [symbol, units] : options_.closeout.targets) {
             if (account_.price(symbol)) account_.set_position({symbol, units});
@@ -200,6 +201,7 @@ private:
         }
     }
     void ruin() {
+        if (owners_) owners_->begin_closeout();
         book(account_.flatten());
         take_rejections();
         report_.ruin_bar = bar_number();

@@ -75,9 +75,12 @@ SymbolTable<Wish> Wishes::take_due(bool has_spoken) {
         } else if (wish.is_sent) {
             continue;
         }
-        if (wish.is_gathered && !has_spoken && !only_shrinks(symbol, wish)) {
+        const bool stands =
+            is_flat(flow_->own(symbol) - *wish.held, *wish.held) || wish.size == Size::units(0.0);
+        const bool is_to_be_said = !only_shrinks(symbol, wish) || (wish.is_fitted && !stands);
+        if (wish.is_gathered && !has_spoken && is_to_be_said) {
             table()[symbol] = wish;
-        } else if (is_flat(flow_->own(symbol) - *wish.held, *wish.held) || wish.size == Size::units(0.0)) {
+        } else if (stands) {
             due[symbol] = wish;
         } else {
             turn_down(symbol, wish);

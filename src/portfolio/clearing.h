@@ -67,9 +67,7 @@ struct Clearing {
     std::vector<double> least_cash;          // that it keeps as it gives
     std::vector<double> moved;               // to it since a report has told of it
 
-    // Whether this part of a run has had a bar. Before that an account tells of what a process has ordered that died before
-    // it was saved: the children will ask for it again.
-    bool has_begun = false;
+    bool is_closing = false;  // whether the end of a run asks for what fills now, and not its children
     std::vector<double> opening_cash;
     SymbolBars symbol_bars;               // kept from bar to bar
     std::vector<Symbol> to_guard;         // likewise
@@ -94,7 +92,7 @@ struct Clearing {
     double position(std::size_t row, const Symbol& symbol) const;
     Moves holdings(const Symbol& symbol) const;  // of each child, like that
 
-    // What the children have asked for of a symbol that has had no bar since.
+    // What the children have asked for of a symbol, and can still take back.
     const Flow* standing(const Symbol& symbol) const;
 
     // Whether bars only move prices until a child asks for something: nothing waits or is guarded. What the children hold
@@ -105,6 +103,7 @@ struct Clearing {
     Submission ask(std::size_t row, const Symbol& symbol, Side side, Size size);
     Submission reject(std::size_t row, OrderId id, const Symbol& symbol, WalletError error);
     void ask_for_nobody();
+    void refuse_requests();  // where the account only watches
 
     // Makes a position smaller, unless the child asks for less of it anyway.
     void scale_down(std::size_t row, const Units& most);
@@ -113,6 +112,7 @@ struct Clearing {
     void settle_requests(std::size_t row, Wallet& account, const Prices& prices);
 
     // --- what the account is asked for: orders.cpp ---
+    void ask_for_what_waits(Wallet& account);  // at a venue, before the children say more
     void submit_orders(Wallet& account);
     // What the orders that wait for a bar come to at its open. A share is of what each child owns then, as it would be if the
     // child were alone. Before that the children may take something back. A real account has sent them at once.

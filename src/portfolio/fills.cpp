@@ -80,7 +80,7 @@ std::vector<FillShare> Clearing::on_fill(const Fill& fill) {
     const std::optional<Flow> flow = take_flow(*this, fill.symbol, fill.id, fill.kind);
     Moves shares = flow ? shares_of(*this, *flow, fill) : shares_of_found(*this, fill);
     share_rest(*this, fill, shares);
-    if (flow && fill.units < fill.requested_units) {
+    if (flow && is_cut(fill)) {
         tell_who_got_nothing(*this, *flow, shares);
         cut_exits.push_back({fill.symbol, leavers(*this, *flow), 0.0, flow->order});
     }
@@ -108,7 +108,6 @@ bool Clearing::on_reject(const Rejection& rejection) {
 }
 
 std::vector<FillShare> Clearing::update(const Snapshot& bar) {
-    has_begun = true;
     cut_exits.clear();
     std::vector<FillShare> given = trade_crossed(bar);
     for (const auto& [symbol, candle] : symbol_bars.of(bar)) {

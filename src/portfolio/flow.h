@@ -64,7 +64,7 @@ struct Flow {
     Moves moves{};
     double delta = 0.0;              // of all moves together
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
-    bool stands = true;              // whether no bar of its symbol has come since
+    bool stands = true;              // whether the order waits: for a bar of its symbol, or to reach a venue
 
     const Move* move_of(std::uint64_t row) const {
         const auto move = std::ranges::find(moves, row, &Move::row);

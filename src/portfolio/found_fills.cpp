@@ -27,6 +27,16 @@ Moves close_one(Clearing& clearing, const Fill& fill) {
     return closed.size() == 1 ? closed : Moves();
 }
 
+// What those get of a fill who wait for as much, though by another order.
+Moves awaited(const Clearing& clearing, const Fill& fill) {
+    const Flow* flow = clearing.waiting.find(fill.symbol);
+    if (!flow || !(flow->delta * fill.signed_units() > 0.0)) return {};
+    Fill wanted = fill;
+    wanted.requested_units = std::fabs(flow->delta);
+    wanted.units = std::fmin(fill.units, wanted.requested_units);
+    return shares_of(clearing, *flow, wanted);
+}
+
 // Those whose triggers the price has reached, one after another.
 Moves reached_by(Clearing& clearing, const Fill& fill) {
     std::vector<std::pair<double, Move>> reached;
@@ -77,10 +87,13 @@ Moves shares_of_found(Clearing& clearing, const Fill& fill) {
     }
     if (is_flat(clearing.position(fill.symbol) + fill.signed_units(), fill.units))
         return shares_of_all(clearing, fill);
-    if (clearing.has_begun || fill.kind != OrderKind::market) return {};
-    const Moves only = close_one(clearing, fill);
-    // Until somebody asks for it again.
-    return only.empty() ? Moves{{clearing.nobody(), fill.signed_units(), {}}} : only;
+    if (clearing.is_closing || fill.kind != OrderKind::market) return {};
+    // Of an order that was replaced while nobody knew whether it had arrived, or of a process that died before it was saved.
+    Moves shares = awaited(clearing, fill);
+    if (shares.empty()) shares = close_one(clearing, fill);
+    if (const double rest = fill.signed_units() - sum(shares); !is_flat(rest, fill.units))
+        shares.push_back({clearing.nobody(), rest, {}});  // until somebody asks for it
+    return shares;
 }
 
 }  // namespace torvex

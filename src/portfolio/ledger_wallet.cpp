@@ -21,12 +21,7 @@ Refusable LedgerWallet::cancel_protective(const Symbol& symbol) {
 }
 
 const Flow* LedgerWallet::waiting(const Symbol& symbol) const {
-    const Outbox* outbox = account_.outbox();
     const Flow* flow = clearing_.standing(symbol);
-    if (outbox && !clearing_.crossed.find(symbol)) {  // what crosses waits for an open, wherever the account is
-        flow = clearing_.waiting.find(symbol);
-        if (flow && !(flow->order && outbox->is_waiting(*flow->order))) return nullptr;
-    }
     return flow && flow->move_of(row_) ? flow : nullptr;
 }
 

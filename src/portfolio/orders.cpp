@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "portfolio/net.h"
+#include "portfolio/shares.h"
 
 namespace torvex {
 namespace {
@@ -87,10 +88,28 @@ bool awaits_size(const Clearing& clearing, const SymbolTable<Flow>& flows) {
 
 }  // namespace
 
-void Clearing::submit_orders(Wallet& account) {
-    has_begun = true;
+// A venue may be out of reach for several bars. The account is asked for the position of all children together: where one of
+// them holds something else by now, what the others wait for is another one.
+void Clearing::ask_for_what_waits(Wallet& account) {
     const Outbox* outbox = account.outbox();
-    for (auto& [symbol, flow] : waiting) flow.stands |= outbox && flow.order && outbox->is_waiting(*flow.order);
+    if (!outbox) return;
+    waiting.erase_if([&](Flow& flow) {
+        flow.stands = flow.order && outbox->is_waiting(*flow.order);
+        if (!flow.stands || outbox->only_watches()) return false;
+        const auto has_traded = [&](const Move& move) {
+            return std::fabs(move.delta) <= kLot * std::fabs(ledgers[move.row].position(flow.symbol));
+        };
+        for (const Move& move : flow.moves) {
+            if (move.request && !has_traded(move)) requests[move.row][flow.symbol] = *move.request;
+        }
+        const bool is_over = std::ranges::all_of(flow.moves, has_traded);
+        if (is_over) account.cancel(*flow.order);
+        return is_over;
+    });
+}
+
+void Clearing::submit_orders(Wallet& account) {
+    if (const Outbox* outbox = account.outbox(); outbox && outbox->only_watches()) return refuse_requests();
     ask_for_nobody();
     const auto asks_nothing = [](const SymbolTable<Request>& asked) { return asked.empty(); };
     if (std::ranges::all_of(requests, asks_nothing)) return;  // as on most bars

@@ -97,6 +97,7 @@ bool Portfolio::pass_guarded(const BarsAhead& quiet, Wallet& account, std::vecto
 
 void Portfolio::trade(Wallet& account) {
     has_begun_ = true;
+    clearing_.ask_for_what_waits(account);
     for (std::size_t row = 0; row < children_.size(); ++row) {
         const auto& [name, child, has_bar] = children_[row];
         if (!has_bar || !child->is_ready()) continue;
@@ -223,6 +224,7 @@ void Portfolio::on_reject(const Rejection& rejection) {
 
 void Portfolio::close_out(bool was_flattened) {
     if (was_flattened) deliver(clearing_.close_out(), true);
+    clearing_.is_closing = false;
     clearing_.told_to_hold = {};
     for (const auto& [symbol, units] : clearing_.ledgers.back().held()) clearing_.told_to_hold[symbol] = units;
     if (attribution_.equity.empty()) return;

@@ -46,7 +46,7 @@ public:
     std::span<GuardedHolding> guarded_holdings() override { return clearing_.guard(); }
     std::vector<Rejection> take_rejections() override { return std::exchange(rejections_, {}); }
     Attribution take_attribution() override;
-    void begin_closeout() override { clearing_.has_begun = true; }
+    void begin_closeout() override { clearing_.is_closing = true; }
     void close_out(bool was_flattened) override;
 
     static constexpr std::string_view kind = "portfolio";

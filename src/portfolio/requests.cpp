@@ -95,6 +95,14 @@ void Clearing::ask_for_nobody() {
     }
 }
 
+// What waits since an earlier bar goes on waiting.
+void Clearing::refuse_requests() {
+    for (std::size_t row = 0; row < ledgers.size(); ++row) {
+        for (const auto& [symbol, request] : std::exchange(requests[row], {}))
+            reject(row, request.id, symbol, WalletError::venue_failure);
+    }
+}
+
 void Clearing::scale_down(std::size_t row, const Units& most) {
     const Symbol& symbol = most.symbol;
     if (!requests[row].find(symbol)) {

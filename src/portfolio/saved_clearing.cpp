@@ -59,7 +59,7 @@ Status Clearing::load(const Json& saved) {
     if (Status object = expect_state_object(saved); !object)
         return within("portfolio inner: ", std::move(object));
     Clearing read = *this;
-    read.has_begun = false;
+    read.is_closing = false;
     Status status = each_field(saved_fields(), [&](const auto& field) -> Status {
         if (!is_written(saved, field.name)) return {};
         Status status = torvex::load(saved[field.name], read.*field.member);

@@ -48,9 +48,8 @@ void leave_out(Moves& shares, const Clearing& clearing, const Fill& fill, double
 Moves shares_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     // What the order came to at the open, before the account cut it. A gap can turn a purchase into a sale; where it was
     // the account's limit that did, it was for a purchase all the same.
-    const bool is_cut =
-        fill.units < fill.requested_units && !is_flat(flow.delta, clearing.position(flow.symbol));
-    const Side side = is_cut ? side_of(flow.delta) : fill.side;
+    const bool goes_as_asked = is_cut(fill) && !is_flat(flow.delta, clearing.position(flow.symbol));
+    const Side side = goes_as_asked ? side_of(flow.delta) : fill.side;
     const double due = toward(side, std::fmax(fill.requested_units, fill.units));
     Moves shares = flow.moves;
     revalue(shares, clearing, flow.symbol, due);

@@ -8,6 +8,11 @@ namespace torvex {
 
 inline constexpr double kLot = 0.001;  // of a position: what an order of whole lots may miss of it
 
+// Whether an order has filled in part. Venues tell the same size with another rounding.
+inline bool is_cut(const Fill& fill) {
+    return !is_flat(std::fmax(fill.requested_units - fill.units, 0.0), fill.requested_units);
+}
+
 inline Side side_of(double units) { return units < 0.0 ? Side::sell : Side::buy; }
 
 // What those who asked for it get of an order that the account has filled: each what he asked for, at its value by then. What

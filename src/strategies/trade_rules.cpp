@@ -50,6 +50,9 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     const MaybeReal size = sizing.value();
     if (!size) return;
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
+    // Where a venue can't be reached, an order that turns the position round waits for longer than a bar.
+    if (!is_flat(position.size) && position.size * account.awaited(symbol).units < 0.0)
+        position.is_ending = true;
 
     for (const Side side : kSides) {
         if (!say(on(side).enter)) continue;

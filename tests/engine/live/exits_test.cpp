@@ -18,17 +18,19 @@ struct Trader {
 // Traders of one coin, of which the user holds some as well. One of them trades alone, several are a portfolio.
 class Days {
 public:
-    Days(const Venue& venue, std::vector<Trader> traders) : market_(venue), traders_(std::move(traders)) {
+    Days(const Venue& venue, std::vector<Trader> traders, const char* rebalances = "00000")
+        : market_(venue), traders_(std::move(traders)), rebalances_(rebalances) {
         exchange.parts = exchange.fee_rate = 0;
-        exchange.trade_as_user(coin, kUsers);
+        exchange.trade_as_user(coin, 1);
         market_.network.pass(60'000);
     }
 
     // Gives how many orders were refused. A process that dies at the end saves nothing.
     std::size_t live(const DriveOptions& options = {}, bool saves = true) {
-        const std::unique_ptr<Strategy> strategy = build();
-        LiveWallet account = market_.open();
-        if (!saved_.is_null()) {
+        const bool goes_on = process_ && lives_on;
+        if (!goes_on) process_.emplace(build(), market_.open());
+        auto& [strategy, account] = *process_;
+        if (!saved_.is_null() && !goes_on) {
             EXPECT_TRUE(strategy->load_state(saved_["strategy"]));
             EXPECT_TRUE(account.restore_state(saved_["account"]));
         }
@@ -44,8 +46,11 @@ public:
     }
 
     double owned() {
-        EXPECT_GE(exchange.positions[coin], kUsers - 1e-9);
-        return std::round(exchange.positions[coin] - kUsers);  // the venues trade in lots
+        const double held = exchange.positions[coin], users = exchange.users[coin];
+        if (users > 0) {
+            EXPECT_GE(held, users - 1e-9);
+        }
+        return std::round(held - users);  // the venues trade in lots
     }
     std::size_t bought() const {
         return std::ranges::count(exchange.executions, Side::buy, &Exchange::Execution::side);
@@ -63,8 +68,6 @@ public:
     }
 
 private:
-    static constexpr double kUsers = 1;
-
     std::unique_ptr<Strategy> build() const {
         Children children;
         const double capital = 100'000 / static_cast<double>(traders_.size());
@@ -80,16 +83,20 @@ private:
                                   std::make_unique<SingleAsset>(coin, rules, Joint(Book(capital))));
         }
         if (children.size() == 1) return std::move(children.front().strategy);
-        return std::make_unique<Portfolio>(Joint(Book(100'000)), std::move(children), Portfolio::Setup());
+        return std::make_unique<Portfolio>(Joint(Book(100'000)), std::move(children),
+                                           Portfolio::Setup{.rebalance = signal(rebalances_)});
     }
 
     Marketplace market_;
     std::vector<Trader> traders_;
+    const char* rebalances_;  // the capital
+    std::optional<std::pair<std::unique_ptr<Strategy>, LiveWallet>> process_;
     Json saved_;
 
 public:
     Exchange& exchange = market_.exchange;
     Network& network = market_.network;
+    bool lives_on = false;  // whether one process takes all days
     const Symbol coin = market_.symbol(0);
 };
 
@@ -236,6 +243,41 @@ TEST_P(Exits, SellNothingThatCouldNotBeRead) {
     life.live();
     EXPECT_EQ(life.owned(), 5);
     EXPECT_EQ(life.stops(), "5 at 80");
+}
+
+// Whatever siblings do in the meantime, and whether or not the order has arrived.
+TEST_P(Exits, StandLikeAllOrdersWhileTheVenueCannotBeReached) {
+    const struct {
+        Trader trader, sibling;
+        const char* rebalances;
+        double price, left;  // once the venue is there again
+    } cases[] = {
+        {{"10000", "01000", 80, 4}, {"10000", "00000", 95, 6}, "00000", 94, 0},
+        {{"01000", "00000", 80, 4}, {"10000", "00000", 95, 6}, "00000", 94, 4},
+        {{"10000", "00000", 80, 4, "00100", "01000"}, {"10000", "00000", 95, 6}, "00000", 94, -4},
+        {{"10000", "01000", 80, 490}, {"10000", "00000", 80, 10}, "00110", 130, 10},
+        {{"10000", "00000", 80, 490, "00000", "01000"}, {"10000", "00000", 80, 10}, "00110", 130, -420},
+    };
+    for (const auto& [trader, sibling, rebalances, price, left] : cases) {
+        if (left < 0 && GetParam().is_spot) continue;
+        for (const unsigned way : {0, 1, 2, 3, 4, 5, 6, 7}) {
+            const bool arrives = way & 1, lives_on = way & 2, is_long = way & 4;
+            SCOPED_TRACE(fill("{} at {}: {} {} {}", left, price, arrives, lives_on, is_long));
+            Days life(GetParam(), {trader, sibling}, rebalances);
+            life.lives_on = lives_on;
+            if (left < 0) life.exchange.trade_as_user(life.coin, -1);  // whose venue nets all
+            life.live();
+            life.network.is_unanswered = [is_down = !arrives](const http::Request& request) mutable {
+                return is_down |= request.is_sent_once;
+            };
+            for (int day = 0; day < 1 + is_long; ++day) life.live();
+            life.network.is_unanswered = nullptr;
+            life.exchange.prices[life.coin] = price;
+            life.exchange.trade_on();
+            life.live();
+            EXPECT_NEAR(life.owned(), left, 0.2 * std::fabs(left));  // by what the children have by then
+        }
+    }
 }
 
 // A new size is no wish to stay.

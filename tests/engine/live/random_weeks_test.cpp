@@ -216,12 +216,13 @@ private:
         return bar;
     }
 
-    // One process, which can only take the bar in. Tells whether it has come to its end.
+    // One process, which can only take the bar in, and may be that of the day before. Tells whether it has come to its end.
     bool run(const Snapshot& bar, std::size_t day, bool is_quiet, bool trades) {
-        const Built strategy = build_(market_, seed_);
-        LiveWallet account = market_.open();
+        const bool goes_on = process_ && seed_ % 2;  // in half of the lives
+        if (!goes_on) process_.emplace(build_(market_, seed_), market_.open());
+        auto& [strategy, account] = *process_;
         try {
-            if (saved_) {
+            if (saved_ && !goes_on) {
                 EXPECT_TRUE(strategy->load_state(saved_->strategy));
                 EXPECT_TRUE(account.restore_state(saved_->account));
             }
@@ -233,6 +234,7 @@ private:
             note(report, day, told_);
         } catch (const Killed&) {
             ++killed_;
+            process_.reset();
             return false;
         }
         if (is_quiet) {
@@ -240,7 +242,6 @@ private:
                 strategy->owners() ? owned_by_children() : owned_by(strategy->owned_positions());
             check(account, owned);
         }
-        account.end_run();
         return true;
     }
 
@@ -285,7 +286,7 @@ private:
                 const double own = ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0);
                 const bool is_nobody = row + 1 == ledgers.size(),
                            may_be_short = !market_.venue.is_spot && symbol == market_.symbol(1) && row < 4;
-                EXPECT_TRUE(is_nobody ? std::fabs(own) < 1 : own > -0.01 || may_be_short)
+                EXPECT_TRUE(is_nobody ? std::fabs(own) < 0.02 : own > -0.01 || may_be_short)
                     << row << " holds " << own << " " << symbol.str();
                 owned[symbol].units += own;
                 const ExitLevels* guards = levels[row].find(symbol);
@@ -337,6 +338,7 @@ private:
     std::uint64_t seed_;
     double faults_;
     PaperWallet paper_{100'000};
+    std::optional<std::pair<Built, LiveWallet>> process_;
     std::optional<SavedDay> saved_;
     Trades told_, told_on_paper_;
     std::size_t killed_ = 0;
