@@ -17,6 +17,8 @@
 namespace torvex {
 namespace {
 
+constexpr std::size_t kSomeBars = 20;  // fewer may lack a symbol
+
 Doubts unread_rules(const BegunRun& run) {
     std::uint8_t reads = 0;
     each_rule(run.strategy, [&](const RuleFacts& rule) { reads |= rule.shape.reads_more; });
@@ -34,8 +36,7 @@ std::string letters_of(const std::string& symbol) {
 // A universe may list more than the bars have, such as a whole market. It is odd where they carry the same name in another
 // spelling, and nobody asks for that, or where only a few never come.
 Doubts absent_symbols(const BegunRun& run) {
-    constexpr std::size_t some = 20;  // a single day may lack one
-    if (run.market.bars().size() < some) return {};
+    if (run.market.bars().size() < kSomeBars) return {};
     std::set<std::string> named, read;
     for (const NamedSeries& series : named_series(run.strategy.shape().series)) {
         if (series.selector.symbol) named.insert(series.selector.symbol->str());
@@ -192,6 +193,12 @@ Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks) {
         lacks_time ? "`Atom(candle, time=int(date.timestamp() * 1000))` has its time" : "An `Atom` can have it",
         lacks_time ? "The dates of a frame are not read, and `every(21)` needs none"
                    : "A frame has prices alone")};
+}
+
+Doubts doubts_about_absent(const SeriesSet& read, std::span<const Snapshot> bars) {
+    if (bars.size() < kSomeBars) return {};
+    const Status found = expect_series("indicator", named_series(read), bars);
+    return found ? Doubts() : Doubts{found.error().text()};
 }
 
 Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int64_t> last_bar) {

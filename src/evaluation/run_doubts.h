@@ -33,6 +33,9 @@ std::uint8_t carried_beside_prices(std::span<const Snapshot> bars);
 // Of a reader of what no bar carries.
 Doubts doubts_about_reader(std::string_view reader, std::uint8_t lacks);
 
+// Of an indicator that reads a series which no bar carries.
+Doubts doubts_about_absent(const SeriesSet& read, std::span<const Snapshot> bars);
+
 // Of a run that goes on after a bar, and is given some that it has seen.
 Doubts doubts_about_seen(std::span<const Snapshot> bars, std::optional<std::int64_t> last_bar);
 

@@ -954,6 +954,9 @@ def test_series_that_no_bar_carries():
             assert wallet.orders() == []
     with raises(ValueError, 'the strategy reads `pick("SILVER")`, which no bar carries'):
         strategies[0].run(PaperWallet(1000.0), FRAME)
+    (told,) = warned(lambda: silver.feed(both))
+    assert 'the indicator reads `pick("SILVER")`, which no bar carries' in told
+    assert warned(lambda: silver.feed(both[:5])) == []  # a symbol may miss a day
 
 
 def test_bars_of_another_year():
@@ -1052,6 +1055,7 @@ def test_a_universe_whose_names_do_not_match():
         (lambda: close()[1], "`lag(1)`"),
         (lambda: close().pct_change(), "`roc(1)`"),
         (lambda: close() > t.bollinger(close()).upper, "`shared().upper()`"),
+        (lambda: t.optimize("trend.yml", UNTIMED, grid=[{}]), "pass the text of a document, not the name of its file"),
         (lambda: t.crosses_above, "`close().crosses_above`"),
         (lambda: t.rsi(14), "`sma(close(), 20)"),
         (lambda: t.atr(length=14), "it takes atr(period, source)"),

@@ -94,6 +94,7 @@ const ClassRow& class_row<OverlayInfo>() {
         .properties = {property<schema>("schema", "The `Schema` of the row."),
                        property<values>("values", "A new list of the values, None where there is none.")},
         .slots = {repr<write>(), length<size>()},
+        .advice = "`OverlayInfo(schema, [1.5])` has the values of the columns that a `SchemaBuilder` names",
     };
     return row;
 }

@@ -113,6 +113,7 @@ public:
     std::optional<Gap> find_gap(const SeriesSet& read) const { return torvex::find_gap(snapshots_, read); }
     bool have_volume() const { return closes_of(snapshots_).have_volume; }
     std::uint8_t carried_beside_prices() const { return torvex::carried_beside_prices(snapshots_); }
+    Doubts absent_series(const SeriesSet& read) const { return doubts_about_absent(read, snapshots_); }
     std::span<const Snapshot> slice(std::size_t at, std::size_t count) const {
         return std::span(snapshots_).subspan(at, count);
     }

@@ -30,6 +30,9 @@ void warn_of_input(auto& handle, const auto& chain, auto& input) {
         const std::uint8_t lacks = reads ? reads & ~input.carried_beside_prices() : 0;
         warn_each(doubts_about_reader("this indicator", lacks));
     }
+    if constexpr (requires { input.absent_series(chain->shape().series); }) {
+        warn_each(input.absent_series(chain->shape().series));
+    }
     if constexpr (requires { input.have_volume(); }) {
         if (chain->shape().reads_volume && input.size() > 0 && !input.have_volume()) warn(kNoVolume);
     }

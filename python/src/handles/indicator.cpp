@@ -133,8 +133,8 @@ const ClassRow& class_row<AnySource>() {
                   slot<combine_operands<make::div>>(Py_nb_true_divide), slot<power>(Py_nb_power),
                   slot<absolute>(Py_nb_absolute), slot<is_handle_true>(Py_nb_bool)},
         .advice =
-            "an indicator is made by a call, with its source first and the data last: `sma(close(), 20).feed(bars)`; a share of the "
-            "account is `value(0.5)`",
+            "an indicator is made by a call, with its source first and the data last: `sma(close(), 20).feed(bars)`; a "
+            "constant is `value(0.5)`",
     };
     return row;
 }

@@ -106,6 +106,7 @@ const ClassRow& class_row<MonteCarloConfig>() {
                                    "ci_level=0.95, null=\"rerun\", metrics=None",
                                    make>(),
         .slots = {repr<write>()},
+        .advice = "`MonteCarloConfig(permutations=1000)` says how to test it",
     };
     return row;
 }

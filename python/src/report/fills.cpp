@@ -72,7 +72,9 @@ const ClassRow& class_row<BarFill>() {
         .constructor = constructor<"bar, order", make>(),
         .methods = {method<"__reduce__", "", reduce>("How pickle rebuilds the fill.")},
         .properties = {property<&BarFill::bar>("bar", "The bar at which it filled; the run's first is 0."),
-                       property<&BarFill::fill>("order", "The `Order` that filled.")},
+                       property<&BarFill::fill>("order", "The `Order` that filled."),
+                       absent("price", "`fill.order.price` is what it traded at"),
+                       absent("units", "`fill.order.units` is how much it traded")},
         .slots = {repr<write>()},
     };
     return row;

@@ -144,6 +144,7 @@ const ClassRow& class_row<RunReport>() {
                  "materially_fitted",
                  "How many fills traded materially less than their orders asked for, and the "
                  "smallest share among them; None without such fills."),
+             absent("plot", "`pandas.Series(report.equity_curve, bars.index).plot()` draws the account"),
              absent("stats", "`evaluate_report(report)` judges the run"),
              absent("metrics", "`evaluate_report(report)` judges the run"),
              absent("trades", "`metrics.reconstruct_trades(report.fills)` gives the trades")},

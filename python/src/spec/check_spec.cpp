@@ -59,7 +59,7 @@ DocumentCheck check_spec(Arguments& arguments) {
     const GivenDocument given = take_document(arguments);
     Result<DocumentCheck> check = check_document(given.loaded, given.kind, given.params);
     if (!check) check = within("checking strategy: ", std::move(check));
-    return value_or_spec_error(std::move(check), given.written, given.advice);
+    return value_or_spec_error(std::move(check), given.written);
 }
 
 }  // namespace

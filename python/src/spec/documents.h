@@ -18,7 +18,6 @@ struct GivenDocument {
     Params params;
     Json loaded = {};
     DocumentKind kind = {};
-    std::string_view advice = {};  // for the author, where the document cannot be read
 };
 inline constexpr char kDocumentParameters[] =
     "text, *, params=None, base_dir=None, kind=\"auto\", imports=True, import_root=None";

@@ -13,8 +13,8 @@ namespace {
 
 StrategySpec load_spec(Arguments& arguments) {
     GivenDocument given = take_document(arguments);
-    StrategyDocument document = value_or_spec_error(
-        StrategyDocument::read(given.loaded, given.kind, given.params), given.written, given.advice);
+    StrategyDocument document =
+        value_or_spec_error(StrategyDocument::read(given.loaded, given.kind, given.params), given.written);
     return {std::move(document), std::move(given.written)};
 }
 
@@ -57,7 +57,6 @@ GivenDocument take_document(Arguments& arguments) {
               fill("unknown strategy kind `{}` (expected auto/single/pairs/basket/multi/portfolio)", kind));
     }
     document.kind = *named;
-    if (document.loaded.text()) document.advice = "pass the text of a document, not the name of its file";
     const auto keys = document.params | std::views::keys;
     const std::set<std::string> names(keys.begin(), keys.end()),
         read = open_params(document.loaded, document.kind);

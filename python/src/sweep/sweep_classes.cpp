@@ -214,6 +214,9 @@ const ClassRow& class_row<SweepResult>() {
                                       "The keys of the metrics that each row tells, as pairs."),
              property<&SweepResult::rows>("rows", "The rows as a list."),
              property<best>("best", "The first row, or None without `best_by=`."),
+             absent("best_params", "`sweep.best.params` is what the best row sets"),
+             absent("to_frame",
+                    "`pandas.DataFrame([row.params | row.metrics for row in sweep.rows])` makes one"),
              property<member_winners>(
                  "member_winners",
                  "Under `shrink=`, the values that each member of the panel would choose itself."),

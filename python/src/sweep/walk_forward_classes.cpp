@@ -237,7 +237,8 @@ const ClassRow& class_row<WalkForwardResult>() {
             "    pandas.DataFrame([{\"from\": bars.index[fold.oos_range[0]], **fold.values, **fold.oos_metrics[\"returns\"]}\n"
             "                      for fold in walk])",
         .properties = Whole<WalkForwardResult>::properties(
-            {property<composite_equity>(
+            {absent("best", "each fold has a choice of its own: `walk.folds[-1].params` is the newest"),
+             property<composite_equity>(
                  "composite_equity", "What an account was worth that traded each fold's winner out of sample."),
              property<composite_fills>(
                  "composite_fills",

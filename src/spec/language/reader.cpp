@@ -269,6 +269,9 @@ Result<RecordPtr> Reader::strategy(const Json& value, DocumentKind kind) const {
     }
     const StrategyRow& row = row_of(kind);
     Result<RecordPtr> read = record(row.fields, value);
+    if (!read && value.text())
+        return std::unexpected(
+            std::move(read.error()).noting("pass the text of a document, not the name of its file"));
     if (!read || !row.check || (*read)->values().empty()) return read;
     if (Status status = row.check(**read); !status) return std::unexpected(std::move(status.error()));
     return read;
