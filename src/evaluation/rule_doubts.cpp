@@ -59,18 +59,69 @@ Years year_of(const RuleFacts& rule, const BegunRun& run) {
     return years;
 }
 
-// What a level is, as a share of the price, for a position that opens on a bar at which all is traded at that price.
-double share_of(const RuleFacts& rule, Snapshot bar, double price) {
-    Atom atom = *bar.atom_of(*rule.symbol);
-    atom.candle = Candle{price, price, price, price, atom.candle->volume};
-    bar.assign({*rule.symbol, {}}, std::move(atom));
-    RunCells cells;
-    Joint<Position> position = *rule.position;
-    Chain<Snapshot, double> level = *rule.level;
-    position.join_run(cells);
-    level.join_run(cells);
-    *position = {.size = toward(rule.side, 1.0), .entry = price, .peak = price, .trough = price};
-    return level->update(bar).value_or(0.0) / price;
+// A level apart from its run, for positions that began at any price.
+class LevelProbe {
+public:
+    explicit LevelProbe(const RuleFacts& rule)
+        : symbol_(*rule.symbol), side_(rule.side), position_(*rule.position), level_(*rule.level) {
+        position_.join_run(cells_);
+        level_.join_run(cells_);
+    }
+
+    MaybeReal take(const Snapshot& bar) { return level_->update(bar); }
+
+    // What it is after one more bar, at which all is traded at a price.
+    double at(double price, double entry, Snapshot bar) {
+        Atom atom = *bar.atom_of(symbol_);
+        atom.candle = Candle{price, price, price, price, atom.candle->volume};
+        bar.assign({symbol_, {}}, std::move(atom));
+        *position_ = {.size = toward(side_, 1.0), .entry = entry, .peak = entry, .trough = entry};
+        return Chain<Snapshot, double>(level_)->update(bar).value_or(0.0);
+    }
+
+private:
+    Symbol symbol_;
+    Side side_;
+    RunCells cells_;
+    Joint<Position> position_;
+    Chain<Snapshot, double> level_;
+};
+
+double share_of(const RuleFacts& rule, const Snapshot& bar, double price) {
+    return LevelProbe(rule).at(price, price, bar) / price;
+}
+
+// Whether a level goes by the newest price alone, and next to no bar reaches it: it moves away from whatever comes slowly.
+bool keeps_away(const RuleFacts& rule, std::span<const Snapshot> bars) {
+    constexpr std::size_t most = 250;
+    LevelProbe probe(rule);
+    MaybeReal level;
+    std::size_t passed = 0, reached = 0;
+    const Snapshot* last = nullptr;
+    for (const Snapshot& bar : bars) {
+        const Candle* candle = bar.bar_of(*rule.symbol);
+        if (!candle || !candle->has_price()) continue;
+        if (level) ++passed, reached += candle->low <= *level && *level <= candle->high;
+        level = probe.take(bar);
+        last = &bar;
+        if (passed == most) break;
+    }
+    if (!last || !level || 20 * reached > passed) return false;
+    const double price = last->bar_of(*rule.symbol)->close, step = price / 1000.0;
+    const double usual = probe.at(price, price, *last);
+    return probe.at(price + step, price, *last) - usual > 0.7 * step &&
+           probe.at(price, price + step, *last) == usual;
+}
+
+bool is_level(const RuleFacts& rule) { return rule.use == Use::stop || rule.use == Use::target; }
+
+std::string name_of_level(const RuleFacts& rule) {
+    return fill("the {} of {} positions in {}", rule.use == Use::stop ? "stop-loss" : "take-profit",
+                rule.side == Side::buy ? "long" : "short", rule.symbol->str());
+}
+const char* usual_level(const RuleFacts& rule) {
+    const bool lies_below = (rule.use == Use::stop) == (rule.side == Side::buy);
+    return lies_below ? "`!mul {lhs: entry, rhs: 0.95}`" : "`!mul {lhs: entry, rhs: 1.05}`";
 }
 
 }  // namespace
@@ -97,15 +148,27 @@ Doubts odd_sizes(const BegunRun& run) {
 Doubts odd_levels(const BegunRun& run) {
     Doubts doubts;
     each_rule(run.strategy, [&](const RuleFacts& rule) {
-        const bool is_level = rule.use == Use::stop || rule.use == Use::target;
-        if (!doubts.empty() || !is_level || !rule.constant || !rule.symbol) return;
+        if (!doubts.empty() || !is_level(rule) || !rule.constant || !rule.symbol) return;
         const char* fault = fault_of(rule, prices_of(*rule.symbol, run.market.bars()));
         if (!fault) return;
-        doubts.push_back(
-            fill("the {} of {} positions in {} is {}, {}. It is a price, such as `!mul {lhs: entry, rhs: {}}`",
-                 rule.use == Use::stop ? "stop-loss" : "take-profit", rule.side == Side::buy ? "long" : "short",
-                 rule.symbol->str(), *rule.constant, fault,
-                 (rule.use == Use::stop) == (rule.side == Side::buy) ? "0.95" : "1.05"));
+        doubts.push_back(fill("{} is {}, {}. It is a price, such as {}", name_of_level(rule), *rule.constant,
+                              fault, usual_level(rule)));
+    });
+    return doubts;
+}
+
+// Of many symbols the rules are alike.
+Doubts chasing_levels(const BegunRun& run) {
+    Doubts doubts;
+    std::set<std::pair<Use, Side>> seen;
+    each_rule(run.strategy, [&](const RuleFacts& rule) {
+        const bool may_chase = is_level(rule) && !rule.constant && rule.symbol && rule.position;
+        if (!may_chase || !seen.insert({rule.use, rule.side}).second) return;
+        if (!keeps_away(rule, run.market.bars())) return;
+        doubts.push_back(fill(
+            "{} goes by the newest price, and keeps its distance from that: none but a sudden move reaches it. One that "
+            "stays where it is goes by the entry, such as {}",
+            name_of_level(rule), usual_level(rule)));
     });
     return doubts;
 }

@@ -9,6 +9,7 @@ namespace torvex {
 Doubts odd_sizes(const BegunRun& run);
 Doubts odd_levels(const BegunRun& run);
 Doubts far_stops(const BegunRun& run);
+Doubts chasing_levels(const BegunRun& run);
 Doubts vain_spreads(const BegunRun& run);
 
 // Of recipes for sizes, and of ratios of a year.

@@ -117,8 +117,8 @@ Doubts parted_symbols(const BegunRun& run) {
 }
 
 constexpr Doubts (*kDoubts[])(const BegunRun&) = {
-    unread_rules,     absent_symbols,   odd_costs, odd_sizes,    odd_levels,  far_stops,     vain_spreads,
-    vain_comparisons, sizes_in_percent, odd_years, shifted_days, little_cash, parted_symbols};
+    unread_rules, absent_symbols,   odd_costs,        odd_sizes, odd_levels,   far_stops,   chasing_levels,
+    vain_spreads, vain_comparisons, sizes_in_percent, odd_years, shifted_days, little_cash, parted_symbols};
 
 }  // namespace
 

@@ -577,6 +577,9 @@ ODD_RULES = [
     ("{root: GOLD, short: {enter: true, stop_loss: 1.05}}", "such as `!mul {lhs: entry, rhs: 1.05}`"),
     ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: entry, rhs: 0.05}}}", "lies at 5 % of the price"),
     ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: close, rhs: 0.1}}}", "`!mul {lhs: entry, rhs: 0.9}`"),
+    ("{root: GOLD, long: {enter: true, stop_loss: !mul {lhs: close, rhs: 0.9}}}", "the stop-loss of long positions in GOLD goes by the newest price"),
+    ("{root: GOLD, short: {enter: true, stop_loss: !add {lhs: close, rhs: !mul {lhs: !atr {}, rhs: 5}}}}", "`!mul {lhs: entry, rhs: 1.05}`"),
+    ("{long: {enter: true, take_profit: !mul {lhs: close, rhs: 1.1}}}", "none but a sudden move reaches it"),
 ]
 
 
@@ -587,6 +590,11 @@ def test_shares_that_are_no_shares(document, text):
     for call in (lambda: run(document), lambda: run(child), lambda: warm_up(PaperWallet(1000.0), bars())):
         (told,) = warned(call)
         assert text in told
+
+
+@pytest.mark.parametrize("level", ["low", "!ema {period: 5}", "!donchian_lower {period: 5}", "!mul {lhs: !max {lhs: peak, rhs: high}, rhs: 0.95}"])
+def test_stops_that_follow_the_price_and_are_reached(level):
+    assert warned(lambda: run(f"{{root: GOLD, long: {{enter: true, stop_loss: {level}}}}}")) == []
 
 
 def test_values_of_a_search_that_a_run_would_be_told_of():
