@@ -7,6 +7,7 @@ import threading
 import time
 import warnings
 
+import numpy
 import pytest
 import torvex as t
 from helpers import raises
@@ -50,6 +51,11 @@ def test_rows_keep_the_order_of_the_grid_without_a_ranking():
     assert sweep.columns == ["FAST", "MODE", "NAME", "SLOW"]
     assert values == [(3, "a", None, 9), (2, "a", None, 9), (5, "b", None, 10), (5, "b", None, 20), (4, None, 1, 30)]
     assert sweep.best is sweep.plateau is sweep.shrinkage is None and sweep.departed == []
+
+
+def test_an_array_of_a_single_value_is_an_axis_too():
+    sweep = optimize(CROSSING, BARS, grid=[{"FAST": 2, "SLOW": numpy.arange(9, 10)}])
+    assert [row.values for row in sweep] == [{"SLOW": 9}]
 
 
 def test_who_trades_a_row_trades_what_it_did():

@@ -36,18 +36,21 @@ Json json_of(PyObject* object, int levels, OfReal of_real) {
     const std::string_view name = text_of(type.get());
     // Before the integers: True is no 1. The booleans of numpy are named either way, by its version.
     if (name == "bool" || name == "bool_") return checked(PyObject_IsTrue(object)) == 1;
-    if (const auto integer = converted<std::int64_t>(object)) return *integer;
-    if (const auto real = converted<double>(object)) return of_real(*real);
     if (is_text(object)) return text_of(object);
+    // An array of a single number would pass for the number.
+    const bool is_plain = PyDict_Check(object) || PyLong_Check(object) || PyFloat_Check(object);
+    const Ref iterator = is_plain ? Ref() : iterator_over(object);
+    if (!iterator && !PyDict_Check(object)) {
+        if (const auto integer = converted<std::int64_t>(object)) return *integer;
+        if (const auto real = converted<double>(object)) return of_real(*real);
+        raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", name));
+    }
     if (levels == 0) {
         raise(PyExc_ValueError,
               "cannot convert Python value to JSON: it is nested too deeply or contains itself");
     }
-    if (PyDict_Check(object)) {
-        return object_of_dict(object, levels - 1, of_real, "dict keys must be strings when converting to JSON");
-    }
-    if (const Ref iterator = iterator_over(object)) return list_of(iterator, levels - 1, of_real);
-    raise(PyExc_TypeError, fill("cannot convert Python value to JSON: {}", name));
+    if (iterator) return list_of(iterator, levels - 1, of_real);
+    return object_of_dict(object, levels - 1, of_real, "dict keys must be strings when converting to JSON");
 }
 
 // Documents come in thousands, such as one for each window of a run: the texts of their keys are there once.
