@@ -1,23 +1,13 @@
 #include "live/grid.h"
 
-#include <charconv>
 #include <cmath>
 
+#include "base/fixed.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "wallet/rules.h"
 
 namespace torvex {
-namespace {
-
-std::string fixed(double value, std::size_t decimals) {
-    char text[400];
-    const auto written = std::to_chars(text, std::end(text), value, std::chars_format::fixed,
-                                       static_cast<int>(std::min<std::size_t>(decimals, 30)));
-    return {text, written.ptr};
-}
-
-}  // namespace
 
 double InstrumentGrid::lots(double units) const {
     const double size = units / contract_value;
