@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/unicode.h"
 
 namespace torvex::http {
 namespace {
@@ -56,7 +57,7 @@ std::string beginning_of(std::string_view page) {
     constexpr std::size_t most = 500;
     if (page.size() <= most) return std::string(page);
     std::size_t end = most;
-    while (end > 0 && (page[end] & 0xC0) == 0x80) --end;  // not within a letter
+    while (end > 0 && !begins_character(page[end])) --end;  // not within a letter
     return fill("{}…", page.substr(0, end));
 }
 
