@@ -1,5 +1,6 @@
 #include "base/long_series.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -17,7 +18,7 @@ bool can_hold(std::initializer_list<std::size_t> factors) {
     static const double memory =
         static_cast<double>(sysconf(_SC_PHYS_PAGES)) * static_cast<double>(sysconf(_SC_PAGESIZE));
     double bytes = 1.0;
-    for (const std::size_t factor : factors) bytes *= static_cast<double>(factor);
+    for (const std::size_t factor : factors) bytes *= static_cast<double>(std::max<std::size_t>(factor, 1));
     return bytes <= memory / 2.0;  // others need some, too
 }
 

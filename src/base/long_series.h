@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <initializer_list>
+#include <new>
 #include <vector>
 
 namespace torvex {
@@ -14,7 +15,12 @@ void use_large_pages(void* memory, std::size_t bytes);
 // Whether the machine can hold a value of so many bytes, so many times over: the product of all factors. The
 // system hands out more than it has and ends the process that writes to it, so where a caller's numbers alone say
 // how much is wanted, this is asked first.
+//
+// A factor of 0 counts as 1: lists of one size may be made whatever the other is.
 bool can_hold(std::initializer_list<std::size_t> factors);
+inline void expect_room(std::initializer_list<std::size_t> factors) {
+    if (!can_hold(factors)) throw std::bad_alloc();
+}
 
 // An empty list with room for `count` values.
 template <class T>

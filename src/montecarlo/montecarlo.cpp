@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/long_series.h"
 #include "base/parallel.h"
 #include "indicators/ops/tolerance.h"
 #include "metrics/returns.h"
@@ -107,7 +108,7 @@ MaybeReal p_value(Metric metric, MaybeReal observed, const std::vector<double>& 
 Status MonteCarloConfig::check() const {
     const Result<std::vector<Metric>> named = metrics_named(metrics);
     if (!named) return std::unexpected(named.error());
-    expect_room(permutations, named->size());
+    expect_room({permutations, named->size(), sizeof(MaybeReal)});
     return {};
 }
 

@@ -2,8 +2,6 @@
 
 #include <cmath>
 #include <limits>
-#include <new>
-#include <unistd.h>
 
 #include "base/text.h"
 
@@ -39,15 +37,6 @@ Resampler::Resampler(std::uint64_t bars, const ResampleScheme& scheme, std::uint
     if (const auto* blocks = std::get_if<RandomBlocks>(&scheme)) {
         restart_chance_ = 1.0 / std::fmax(blocks->mean_length, 1.0);
     }
-}
-
-void expect_room(std::uint64_t rows, std::uint64_t numbers_a_row) {
-    // One absurd size is enough, even where the other is 0.
-    const double numbers =
-        std::fmax(static_cast<double>(rows), 1.0) * std::fmax(static_cast<double>(numbers_a_row), 1.0);
-    const double memory =
-        static_cast<double>(sysconf(_SC_PHYS_PAGES)) * static_cast<double>(sysconf(_SC_PAGESIZE));
-    if (numbers * sizeof(double) > memory) throw std::bad_alloc();
 }
 
 }  // namespace torvex

@@ -64,8 +64,4 @@ private:
     ChaCha8 random_;
 };
 
-// Throws bad_alloc where the machine's memory could never hold so many rows of numbers, before anyone draws
-// them.
-void expect_room(std::uint64_t rows, std::uint64_t numbers_a_row);
-
 }  // namespace torvex

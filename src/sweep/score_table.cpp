@@ -1,7 +1,6 @@
 #include "sweep/score_table.h"
 
 #include <algorithm>
-#include <new>
 #include <numeric>
 
 #include "base/long_series.h"
@@ -11,7 +10,7 @@
 namespace torvex {
 
 ScoreTable::ScoreTable(std::size_t rows, std::size_t members) : rows_(rows), members_(members) {
-    if (!can_hold({rows, members, sizeof(std::vector<double>)})) throw std::bad_alloc();
+    expect_room({rows, members, sizeof(std::vector<double>)});
     cells_.resize(rows * members);
 }
 

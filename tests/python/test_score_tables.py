@@ -46,7 +46,7 @@ def test_cells():
         table.push(-1, 0, 1.0)
 
 
-@pytest.mark.parametrize("shape", [(2**40, 2**40), (2**63, 2), (2**36, 1)])
+@pytest.mark.parametrize("shape", [(2**40, 2**40), (2**63, 2), (2**36, 1), (0, 2**62)])
 def test_a_table_that_nothing_can_hold(shape):
     with pytest.raises(MemoryError):
         ScoreTable(*shape)

@@ -1,4 +1,5 @@
 // The submodule `montecarlo`, and the settings of a Monte Carlo pass.
+#include "base/long_series.h"
 #include "montecarlo/resample.h"
 #include "python/src/metrics/metric_classes.h"
 
@@ -60,7 +61,7 @@ Resampler take_resampler(Arguments& arguments, std::uint64_t bars) {
 Ref resample_indices(Arguments& arguments) {
     const auto bars = arguments.take<std::uint64_t>();
     Resampler resampler = take_resampler(arguments, bars);
-    expect_room(1, bars);
+    expect_room({bars, sizeof(Ref)});
     std::vector<Ref> numbers(bars);
     return next_row(resampler, numbers);
 }
@@ -68,7 +69,7 @@ std::vector<Ref> resample_index_matrix(Arguments& arguments) {
     const auto bars = arguments.take<std::uint64_t>();
     const auto permutations = arguments.take<std::uint64_t>();
     Resampler resampler = take_resampler(arguments, bars);
-    expect_room(permutations, bars);
+    expect_room({permutations, bars, sizeof(Ref)});
     std::vector<Ref> numbers(bars), rows;
     for (std::uint64_t i = 0; i < permutations; ++i) rows.push_back(next_row(resampler, numbers));
     return rows;
