@@ -55,6 +55,23 @@ Doubts adjusted_closes(std::span<const Snapshot> bars) {
     return {};
 }
 
+// One series tells for all. Where the bars have times, those say more.
+Doubts swapped_prices(std::span<const Snapshot> bars) {
+    if (bars.empty() || bars.front().size() == 0) return {};
+    const Snapshot::Entry& first = bars.front().entries().front();
+    const Selector series{first.symbol, first.stream};
+    std::vector<Candle> candles;
+    std::optional<Timestamp> last;
+    for (const Snapshot& bar : bars.first(std::min(bars.size(), kTellingBars))) {
+        const Atom* atom = bar.find(series);
+        if (!atom || !atom->has_price()) continue;
+        if (last && atom->time && *atom->time < *last) return {};
+        last = atom->time;
+        candles.push_back(*atom->candle);
+    }
+    return doubts_about_order(candles);
+}
+
 struct LastClose {
     Selector series;
     double close = std::numeric_limits<double>::quiet_NaN();
@@ -81,7 +98,7 @@ Doubts doubts_about_prices(std::span<const Snapshot> bars) {
         }
     }
     Doubts all;
-    for (const Doubts& told : {gap, slip, adjusted_closes(bars), split})
+    for (const Doubts& told : {gap, slip, adjusted_closes(bars), split, swapped_prices(bars)})
         all.insert(all.end(), told.begin(), told.end());
     return all;
 }
@@ -126,6 +143,19 @@ Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_vi
         "closes{} lie outside of the high and the low of their bars, {} of {} that were looked at, as adjusted ones do "
         "beside other prices that are not: orders fill at one kind, and are judged by the other. Adjust all four, or none",
         symbol.empty() ? "" : fill(" of {}", symbol), outside, bars)};
+}
+
+Doubts doubts_about_order(std::span<const Candle> bars) {
+    constexpr std::size_t enough = 100;  // of bars without any order a half do so
+    std::size_t backwards = 0;
+    for (std::size_t i = 1; i < bars.size(); ++i) {
+        backwards += std::fabs(bars[i].close / bars[i - 1].open - 1.0) <
+                     std::fabs(bars[i].open / bars[i - 1].close - 1.0);
+    }
+    if (bars.size() < enough || 3 * backwards < 2 * bars.size()) return {};
+    return {
+        "the bars close where the one before them has opened, as if time went back: the newest come first, or open and close are "
+        "swapped. `Candle` takes open, high, low, close and volume, in this order"};
 }
 
 Doubts doubts_about_jump(std::span<const Candle> before, std::span<const Candle> after,

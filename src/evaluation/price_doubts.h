@@ -34,6 +34,11 @@ std::string doubt_about_open(const Candle& candle, std::string_view place);
 // Adjusted closes lie outside of their bars beside raw prices: not on one, but on many. A symbol is named where it has one.
 Doubts doubts_about_closes(std::size_t outside, std::size_t bars, std::string_view symbol = {});
 
+// A market opens near its last close. Where bars close near the open before them, they come backwards, or the two are swapped.
+// It takes the first bars of a series: a few hundred tell.
+inline constexpr std::size_t kTellingBars = 500;
+Doubts doubts_about_order(std::span<const Candle> bars);
+
 // Whether a series that opens so after its last close may have been split. Nearly no bar does.
 inline bool jumps(double close, double open) { return open < 0.55 * close || open > 1.8 * close; }
 

@@ -23,6 +23,10 @@ FRAME = pandas.DataFrame(
 )
 CANDLES = [Candle(*row) for row in FRAME.to_numpy().tolist()]
 
+# A second market: the walk the other way, where bars open at the last close as well.
+OTHER_FRAME = FRAME[["close", "high", "low", "open", "volume"]][::-1].set_axis(FRAME.columns, axis=1).set_index(FRAME.index)
+OTHER_CANDLES = [Candle(*row) for row in OTHER_FRAME.to_numpy().tolist()]
+
 
 def funding_schema():
     builder = SchemaBuilder()
@@ -45,7 +49,7 @@ def _btc(row):
 
 SNAPSHOTS = []
 for _row in range(ROWS):
-    _snapshot = Snapshot({"ETH": CANDLES[-_row]})
+    _snapshot = Snapshot({"ETH": OTHER_CANDLES[_row]})
     if _row % 19:
         _snapshot.push("BTC", _btc(_row))
     SNAPSHOTS.append(_snapshot)

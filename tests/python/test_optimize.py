@@ -11,7 +11,7 @@ import numpy
 import pytest
 import torvex as t
 from helpers import raises
-from samples import CANDLES
+from samples import CANDLES, OTHER_CANDLES
 from torvex import SpecError, evaluate_report, load_spec, optimize
 
 BARS = [{"BTC": candle} for candle in CANDLES]
@@ -131,19 +131,19 @@ def test_windows_without_a_trade_have_the_same_sections():
 
 def test_one_lucky_window_makes_nobody_the_best():
     rule = "{root: BTC, long: {enter: !gt {lhs: close, rhs: !param ABOVE}, exit: !lt {lhs: close, rhs: !param ABOVE}}}"
-    settings = dict(snapshots=BARS[::-1], best_by="sharpe", windowed=30)
-    always, once = optimize(rule, grid=[{"ABOVE": [98.5, 0]}], **settings)
+    settings = dict(snapshots=[{"BTC": candle} for candle in OTHER_CANDLES], best_by="sharpe", windowed=30)
+    always, once = optimize(rule, grid=[{"ABOVE": [96, 0]}], **settings)
     assert always.values == {"ABOVE": 0}
     assert always.metrics["risk_adjusted.sharpe"] < once.metrics["risk_adjusted.sharpe"]
     with pytest.warns(UserWarning, match="no point of the grid can be ranked by `risk_adjusted.sharpe`"):
-        optimize(rule, grid=[{"ABOVE": [98.5]}], **settings)
+        optimize(rule, grid=[{"ABOVE": [96]}], **settings)
 
 
 @pytest.mark.filterwarnings("ignore:nothing was traded")  # on the short one
 def test_a_panel_is_ranked_together():
     panel = {
         "BTC": BARS,
-        "ETH": [{"ETH": candle} for candle in reversed(CANDLES)],
+        "ETH": [{"ETH": candle} for candle in OTHER_CANDLES],
         "SOL": [{"SOL": candle} for candle in CANDLES[:40]],
     }
     sweep = optimize(CROSSING, panel=panel, panel_axis="SYMBOL", grid=GRID, best_by="sharpe", windowed=50, shrink=True)

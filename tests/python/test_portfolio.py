@@ -2,11 +2,11 @@
 
 import pytest
 from helpers import raises
-from samples import CANDLES, FRAME
+from samples import CANDLES, FRAME, OTHER_CANDLES, OTHER_FRAME
 from torvex import BasketStrategy, Candle, MultiAssetStrategy, PairsStrategy, PaperWallet, Portfolio, Strategy
 from torvex import buy_and_hold, close, every, identity, ma_crossover, pick, sma, value
 
-BARS = [{"A": candle, "B": other} for candle, other in zip(CANDLES, reversed(CANDLES))]
+BARS = [{"A": candle, "B": other} for candle, other in zip(CANDLES, OTHER_CANDLES)]
 
 
 def rises(symbol):
@@ -44,7 +44,7 @@ def trades(report):
 
 @pytest.mark.parametrize("name", CHILDREN)
 def test_an_only_child_trades_as_it_would_alone(name):
-    frames = {"one": FRAME, "preset": FRAME[::-1].reset_index(drop=True)}  # a strategy of one symbol runs on a frame
+    frames = {"one": FRAME, "preset": OTHER_FRAME}  # a strategy of one symbol runs on a frame
     alone = CHILDREN[name].run(PaperWallet(1000.0), frames.get(name, BARS))
     report = Portfolio().add(name, CHILDREN[name]).run(PaperWallet(1000.0), BARS)
     assert trades(report) == trades(alone) != []

@@ -3,7 +3,7 @@
 import pytest
 import torvex as t
 from helpers import raises
-from samples import CANDLES
+from samples import CANDLES, OTHER_CANDLES
 from test_optimize import CROSSING, GRID
 from torvex import SpecError, optimize
 
@@ -81,7 +81,7 @@ def test_a_walk_forward_over_a_panel():
 
 
 def test_members_may_trade_values_of_their_own():
-    panel = {"up": BARS, "down": [{"BTC": t.Atom(atom.candle, time=day * DAY)} for day, atom in enumerate(ATOMS[::-1])]}
+    panel = {"up": BARS, "down": [{"BTC": t.Atom(candle, time=day * DAY)} for day, candle in enumerate(OTHER_CANDLES)]}
     result = optimize(CROSSING, panel=panel, grid=GRID, best_by="sharpe", walkforward=(120, 40), shrink=True)
     departures = {}
     for fold in result:

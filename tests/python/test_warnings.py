@@ -8,7 +8,7 @@ import pandas
 import pytest
 import torvex as t
 from helpers import raises
-from samples import FRAME
+from samples import FRAME, OTHER_FRAME
 from torvex import Atom, Candle, PaperWallet, close, pick, sma
 
 TREND = close() > sma(close(), 5)
@@ -201,6 +201,15 @@ def test_splits_that_nobody_has_adjusted():
     crash.iloc[150, :2] *= 2  # within a day
     for frame in (crash, priced_anew(0.7), priced_anew(0.5, 298), priced_anew(0.5)[["close"]]):
         assert warned(lambda: GOLD.run(PaperWallet(1000.0), frame)) == []
+
+
+def test_bars_that_come_backwards():
+    """Without times nothing else tells, nor where the columns of a frame have another order than those of a candle."""
+    unnamed = FRAME[["close", "high", "low", "open", "volume"]].set_axis(FRAME.columns, axis=1)
+    for frame in (unnamed, FRAME[::-1].reset_index(drop=True)):
+        for call in (lambda: GOLD.run(PaperWallet(1000.0), frame), lambda: run(snapshots=bars([None] * len(frame), frame))):
+            (told,) = warned(call)
+            assert "the newest come first, or open and close are swapped" in told
 
 
 # --- rules and accounts ---
@@ -539,17 +548,14 @@ def test_a_warning_that_is_raised_feeds_nothing(build):
     assert indicator.feed(FRAME[100:]).equals(build().feed(FRAME)[100:])
 
 
-SOME, OTHER = FRAME, FRAME[::-1].set_index(FRAME.index)  # two series on the same days
-
-
 def test_an_indicator_that_remembers_another_series():
     """It is the loop over frames, or the cell of a notebook that runs again."""
     average = t.ema(close(), 20)
-    average.feed(SOME)
+    average.feed(FRAME)
     for call in (
-        lambda: average.feed(OTHER),
-        lambda: (close() > average).feed(OTHER),
-        lambda: t.Strategy("GOLD").long_on(close() > average).run(PaperWallet(1000.0), OTHER),
+        lambda: average.feed(OTHER_FRAME),
+        lambda: (close() > average).feed(OTHER_FRAME),
+        lambda: t.Strategy("GOLD").long_on(close() > average).run(PaperWallet(1000.0), OTHER_FRAME),
     ):
         (told,) = warned(call)
         assert "was fed up to 2024-03-01 12:00:00 before" in told
@@ -559,7 +565,7 @@ def test_an_indicator_that_remembers_another_series():
 
     average.reset()
     forgetful = close() * 2
-    for handle, frames in ((average, (SOME[:100], SOME[100:])), (forgetful, (SOME, OTHER))):
+    for handle, frames in ((average, (FRAME[:100], FRAME[100:])), (forgetful, (FRAME, OTHER_FRAME))):
         assert [warned(lambda: handle.feed(frame)) for frame in frames] == [[], []]
 
 

@@ -165,6 +165,7 @@ CandleColumns::CandleColumns(const Table& frame, bool is_for_run)
     if (const auto row = find_row(has_slip)) warn(doubt_about_open(slice(*row, 1)[0], fill("row {}", *row)));
     warn_each(doubts_about_closes(closes_outside(), looked_at()));
     warn_each(doubts_about_splits());
+    if (dates_.doubts.empty()) warn_each(doubts_about_order());
 }
 
 // A misspelt `high` would make every range smaller. Who leaves out more has chosen what he needs.
@@ -191,6 +192,15 @@ Doubts CandleColumns::doubts_about_splits() {
         if (!told.empty()) return told;
     }
     return {};
+}
+
+Doubts CandleColumns::doubts_about_order() {
+    std::vector<Candle> candles;
+    for (std::size_t at = 0; open_ && at < std::min(size(), kTellingBars); at += kSlice) {
+        const Bars rows = slice(at, std::min(kSlice, size() - at));
+        for (std::size_t row = 0; row < rows.size(); ++row) candles.push_back(rows[row]);
+    }
+    return torvex::doubts_about_order(candles);
 }
 
 std::size_t CandleColumns::closes_outside() {

@@ -25,6 +25,7 @@ public:
     std::optional<Gap> find_gap();
     std::size_t closes_outside();
     Doubts doubts_about_splits();
+    Doubts doubts_about_order();
 
     std::size_t size() const { return close_.size(); }
     const RowDates& dates() const { return dates_; }
