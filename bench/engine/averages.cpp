@@ -90,7 +90,7 @@ void rma_by_hand(double* outputs) {
 
 void macd_in_slices() {
     auto chain = over(Macd(12, 26, 9), price());
-    Maybe<Lines> lines[kSlice];
+    SliceRoom<Lines> lines;
     for (std::size_t at = 0; at < kBars; at += kSlice) {
         chain->update_slice(std::span(prices()).subspan(at, std::min(kSlice, kBars - at)), lines);
         keep(lines);

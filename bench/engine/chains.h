@@ -57,11 +57,12 @@ inline void run(Chain<Candle, double>& chain, double* outputs) {
 }
 inline void run(Chain<Candle, Lines>& chain, double* outputs) {
     std::span<const Candle> rest = bars();
-    Maybe<Lines> room[kSlice];
+    SliceRoom<Lines> room;
     while (!rest.empty()) {
         const std::size_t count = std::min(rest.size(), kSlice);
-        for (const auto& lines : chain->update_slice(rest.first(count), room)) {
-            for (std::size_t line = 0; line < kLines; ++line) *outputs++ = lines ? (*lines)[line] : 0.0;
+        const Slice<Lines> slice = chain->update_slice(rest.first(count), room);
+        for (std::size_t i = 0; i < count; ++i) {
+            for (std::size_t line = 0; line < kLines; ++line) *outputs++ = slice.line(line)[i].value_or(0.0);
         }
         rest = rest.subspan(count);
     }

@@ -32,16 +32,11 @@ void run(Chain<Candle, double>& chain, std::span<const Candle> bars, double* out
 
 // Line after line, as feed() lays them out.
 void run(Chain<Candle, Lines>& chain, std::span<const Candle> bars, double* outputs) {
-    Maybe<Lines> room[kSlice];
+    MaybeReal spare[kSlice], *const first = reinterpret_cast<MaybeReal*>(outputs);
     for (std::size_t at = 0; at < bars.size(); at += kSlice) {
-        const std::size_t count = std::min(kSlice, bars.size() - at);
-        const Slice<Lines> slice = chain->update_slice(bars.subspan(at, count), room);
-        for (std::size_t line = 0; line < 3; ++line) {
-            double* column = outputs + line * bars.size() + at;
-            for (std::size_t i = 0; i < count; ++i) {
-                column[i] = slice[i] ? (*slice[i])[line] : std::numeric_limits<double>::quiet_NaN();
-            }
-        }
+        const auto column = [&](std::size_t line) { return first + line * bars.size() + at; };
+        chain->update_slice(bars.subspan(at, std::min(kSlice, bars.size() - at)),
+                            {column(0), column(1), column(2), spare});
     }
 }
 

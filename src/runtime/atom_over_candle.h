@@ -14,13 +14,10 @@ public:
     Maybe<Out> update(const Atom& atom) override {
         return last_ = atom.candle ? inner_->update(*atom.candle) : Maybe<Out>(no_bar);
     }
-    Slice<Out> update_slice(std::span<const Atom> atoms, Maybe<Out>* room) override {
-        if (atoms.empty() ||
-            !std::ranges::all_of(atoms, [](const Atom& atom) { return atom.is_priceable(); })) {
-            return DynIndicator<Atom, Out>::update_slice(atoms, room);
-        }
-        const Slice<Out> outputs =
-            inner_->update_slice(Bars(&*atoms[0].candle, sizeof(Atom), atoms.size()), room);
+    Slice<Out> update_slice(Atoms atoms, RoomOf<Out> room) override {
+        const std::optional<Bars> bars = atoms.bars();
+        if (!bars) return DynIndicator<Atom, Out>::update_slice(atoms, room);
+        const Slice<Out> outputs = inner_->update_slice(*bars, room);
         last_ = outputs.back();
         return outputs;
     }

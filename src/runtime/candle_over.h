@@ -23,15 +23,15 @@ public:
         built_.clear();
         return follow(outer_->update(input));
     }
-    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
+    Slice<Out> update_slice(Inputs<In> inputs, RoomOf<Out> room) override {
         built_.clear();
         built_.reserve(inputs.size());  // atoms lent out of it stay where they are
-        Maybe<Out>* output = room;
         if (this->shape().by_row) {
-            for (std::size_t i = 0; i < inputs.size(); ++i) *output++ = follow(outer_->update(inputs[i]));
+            for (std::size_t i = 0; i < inputs.size(); ++i) room[i] = follow(outer_->update(inputs[i]));
         } else {
-            std::array<Maybe<Candle>, kSlice> bars;
-            for (const auto& bar : outer_->update_slice(inputs, bars.data())) *output++ = follow(bar);
+            SliceRoom<Candle> room_for_bars;
+            const Slice<Candle> bars = outer_->update_slice(inputs, room_for_bars);
+            for (std::size_t i = 0; i < inputs.size(); ++i) room[i] = follow(bars[i]);
         }
         return {room, inputs.size()};
     }

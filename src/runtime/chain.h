@@ -7,26 +7,12 @@
 #include <algorithm>
 #include <initializer_list>
 #include <limits>
-#include <memory>
-#include <span>
 
 #include "base/json.h"
-#include "market/bars.h"
-#include "runtime/maybe.h"
+#include "runtime/slices.h"
 #include "runtime/wait.h"
 
 namespace torvex {
-
-// The most inputs that a chain takes in one slice.
-inline constexpr std::size_t kSlice = 128;
-
-// The inputs of one slice. Bars are read where they lie, which may be columns.
-template <class In>
-using Inputs = std::conditional_t<std::is_same_v<In, Candle>, Bars, std::span<const In>>;
-
-// The outputs of one slice.
-template <class Out>
-using Slice = std::span<const Maybe<Out>>;
 
 // What a chain can read of an atom beside its prices.
 inline constexpr std::uint8_t kReadsTime = 1, kReadsColumns = 2;
@@ -43,7 +29,6 @@ struct Shape {
     std::uint32_t depth = 1;
     std::uint32_t nodes = 1;
     bool by_row = false;            // every node must see a bar before any sees the next
-    bool passes_on = false;         // gives its inputs as they are
     bool lags = false;              // value() may be older than what the last update gave
     bool reads_volume = false;      // of bars
     bool ignores_tiny = false;      // prices, and takes them for constant
@@ -87,12 +72,11 @@ public:
 
     virtual Maybe<Out> update(const In& input) = 0;
 
-    // Up to kSlice updates in one call: the same bits as one by one. The outputs lie in the room, which is for
-    // kSlice of them, or where they lay already: they may be read until the inputs go away, the room is used or
-    // the node takes another step.
-    virtual Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) {
-        Maybe<Out>* output = room;
-        for (std::size_t i = 0; i < inputs.size(); ++i) *output++ = update(inputs[i]);
+    // Up to kSlice updates in one call: the same bits as one by one. The outputs lie in the room, which is for as
+    // many, or where they lay already: they may be read until the inputs go away, the room is used or the node
+    // takes another step.
+    virtual Slice<Out> update_slice(Inputs<In> inputs, RoomOf<Out> room) {
+        for (std::size_t i = 0; i < inputs.size(); ++i) room[i] = update(inputs[i]);
         return {room, inputs.size()};
     }
 

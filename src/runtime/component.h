@@ -14,6 +14,9 @@ struct Component {
     std::size_t line;
 
     double push(const Lines& lines) const { return lines[line]; }
+    void push_slice(const Slice<Lines>& lines, MaybeReal* outputs) const {
+        std::ranges::copy(lines.line(line), outputs);
+    }
     Readiness readiness(Readiness multi) const { return multi; }
 };
 

@@ -23,15 +23,10 @@ struct Lines {
     constexpr double operator[](std::size_t line) const { return value[line]; }
 };
 
-constexpr auto& first_real(auto& value) {
-    if constexpr (requires { value.open; }) {
-        return value.open;
-    } else if constexpr (requires { value.value; }) {
-        return value.value[0];
-    } else {
-        return value;
-    }
-}
+// The real that tells whether a value is there.
+constexpr double telling_real(double value) { return value; }
+constexpr double telling_real(const Candle& bar) { return bar.close; }
+constexpr double telling_real(const Lines& lines) { return lines[0]; }
 
 // Nothing, because the bar lacks the series. A bar of the series that gives nothing is told from that: it counts, and
 // what compares two bars has nothing to compare there. On a bar that lacks their series indicators stand still.
@@ -44,9 +39,9 @@ struct NoBar {
 inline constexpr NoBar no_bar;
 
 // An optional value in the space of the value, for a real and for what begins with one. So chains pass reals in
-// registers, slices are plain arrays, and inputs can be lent as they lie. An absent value is marked in its first
-// real, by one of two NaNs that no arithmetic produces; every other NaN is a value. Theirs are the greatest bits, so
-// that one comparison finds both.
+// registers, slices are plain arrays, and inputs can be lent as they lie. An absent value is marked by one
+// of two NaNs that no arithmetic produces; every other NaN is a value. Theirs are the greatest bits, so that one
+// comparison finds both.
 template <class T>
 requires std::is_trivially_copyable_v<T>
 class InPlace {
@@ -85,11 +80,16 @@ public:
 
 private:
     static constexpr std::uint64_t nothing_bits = ~std::uint64_t{0}, no_bar_bits = nothing_bits - 1;
-    constexpr std::uint64_t bits() const { return std::bit_cast<std::uint64_t>(first_real(value_)); }
+    constexpr std::uint64_t bits() const { return std::bit_cast<std::uint64_t>(telling_real(value_)); }
     static constexpr T marked(std::uint64_t bits) {
-        T value{};
-        first_real(value) = std::bit_cast<double>(bits);
-        return value;
+        const double mark = std::bit_cast<double>(bits);
+        if constexpr (std::is_same_v<T, Candle>) {
+            return {.open = 0.0, .high = 0.0, .low = 0.0, .close = mark, .volume = 0.0};
+        } else if constexpr (std::is_same_v<T, Lines>) {
+            return {mark, mark, mark, mark};  // each line is missing by itself
+        } else {
+            return mark;
+        }
     }
 
     T value_ = marked(nothing_bits);

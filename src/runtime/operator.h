@@ -48,10 +48,6 @@ using LineNames = std::span<const char* const>;
 using SourceStates = std::span<const Json>;
 using LoadSource = std::function<Status(std::size_t source, const Json& saved)>;
 
-// What one source gives an operator in a slice. Bars are read where they lie, which may be columns.
-template <class In>
-using Rows = std::conditional_t<std::is_same_v<In, Candle>, Bars, const Maybe<In>*>;
-
 // A core behind one interface, whatever its type: compiled once, and then put over chains of any root.
 template <class Out, class... Ins>
 class Operator {
@@ -59,7 +55,7 @@ public:
     virtual ~Operator() = default;
     virtual Maybe<Out> push(Maybe<Ins>... inputs) = 0;
     // Real outputs may lie where the inputs of one source lie.
-    virtual void push_slice(std::size_t count, Rows<Ins>... inputs, Maybe<Out>* outputs) = 0;
+    virtual void push_slice(std::size_t count, Slice<Ins>... inputs, RoomOf<Out> outputs) = 0;
     virtual Maybe<Out> value() const = 0;
     virtual Readiness readiness(Readiness sources) const = 0;
     virtual void reset() = 0;
@@ -112,18 +108,24 @@ public:
     }
 
     // Flattened, so that a local core can live in registers for the whole slice.
-    [[gnu::flatten]] void push_slice(std::size_t count, Rows<Ins>... inputs, Maybe<Out>* outputs) override {
+    [[gnu::flatten]] void push_slice(std::size_t count, Slice<Ins>... inputs, RoomOf<Out> outputs) override {
+        if constexpr (requires { core_.push_slice(inputs..., outputs); }) {
+            core_.push_slice(inputs..., outputs);
+            if (count) value_ = outputs[count - 1];
+            return;
+        }
         Core core = std::move(core_);
-        const Maybe<Out>* value = nullptr;
+        std::size_t newest = count;
         for (std::size_t i = 0; i < count; ++i) {
-            if (step(core, outputs[i], inputs[i]...)) {
-                value = outputs + i;
+            auto&& output = outputs[i];
+            if (step(core, output, inputs[i]...)) {
+                newest = i;
             } else {
-                outputs[i] = without(inputs[i]...);
+                output = without(inputs[i]...);
             }
         }
         core_ = std::move(core);
-        if (value) value_ = *value;
+        if (newest < count) value_ = outputs[newest];
     }
 
     Maybe<Out> value() const override {
@@ -223,15 +225,6 @@ private:
 
     static constexpr bool saves_reading = !has_own_value && !saves_value && is_reading<Out>;
 
-    // Builds the output in its place: copying several reals there would cost more than computing them.
-    static void put(Maybe<Out>& output, auto compute) {
-        if constexpr (std::is_trivially_destructible_v<Maybe<Out>>) {
-            new (&output) Maybe<Out>(compute());
-        } else {
-            output = compute();
-        }
-    }
-
     // Whether a bar lacks the series of a source. A signal that reads false without its bar is only missing where the
     // other one is, too.
     static bool lacks_source(const Maybe<Ins>&... inputs) {
@@ -242,7 +235,7 @@ private:
     }
 
     // Whether there is a new value, or else the output is left as it was.
-    static bool step(Core& core, Maybe<Out>& output, const Maybe<Ins>&... inputs) {
+    static bool step(Core& core, auto& output, const Maybe<Ins>&... inputs) {
         constexpr bool reads_signals = (std::is_same_v<Ins, bool> || ...);
         if constexpr (!does_fill_gaps && (reads_signals || requires { core.push(inputs...); })) {
             if (lacks_source(inputs...)) [[unlikely]] {
@@ -251,9 +244,9 @@ private:
             }
         }
         if constexpr (requires { core.push(inputs...); }) {
-            put(output, [&] { return core.push(inputs...); });
+            output = core.push(inputs...);
         } else if ((inputs && ...)) {
-            put(output, [&] { return core.push(*inputs...); });
+            output = core.push(*inputs...);
         } else if (keeps_value) {
             return false;
         } else {

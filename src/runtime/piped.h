@@ -13,10 +13,11 @@ public:
         : first_(std::move(first)), then_(std::move(then)) {}
 
     Maybe<Out> push(Maybe<In> input) override { return then_->push(first_->push(input)); }
-    void push_slice(std::size_t count, Rows<In> inputs, Maybe<Out>* outputs) override {
-        std::array<Maybe<Mid>, kSlice> between;
-        first_->push_slice(count, inputs, between.data());
-        then_->push_slice(count, between.data(), outputs);
+    void push_slice(std::size_t count, Slice<In> inputs, RoomOf<Out> outputs) override {
+        SliceRoom<Mid> room;
+        const RoomOf<Mid> between = room;
+        first_->push_slice(count, inputs, between);
+        then_->push_slice(count, {between, count}, outputs);
     }
     Maybe<Out> value() const override { return then_->value(); }
     Readiness readiness(Readiness source) const override { return then_->readiness(first_->readiness(source)); }

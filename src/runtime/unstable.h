@@ -12,7 +12,7 @@ public:
         : Cloned<Unstable, In, Out>(Shape::around(inner->shape())), inner_(std::move(inner)) {}
 
     Maybe<Out> update(const In& input) override { return inner_->update(input); }
-    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
+    Slice<Out> update_slice(Inputs<In> inputs, RoomOf<Out> room) override {
         return inner_->update_slice(inputs, room);
     }
     Maybe<Out> value() const override { return inner_->value(); }

@@ -71,10 +71,9 @@ TEST_P(EveryIndicator, GivesTheSameBitsInSlices) {
         for (std::size_t at = 0, count = 1; at < bars.size();
              at += count, count = std::min(count * 3, kSlice)) {
             count = std::min(count, bars.size() - at);
-            Maybe<T> room[kSlice];
-            for (const auto& output : sliced->update_slice(std::span(bars).subspan(at, count), room)) {
-                outputs.push_back(shown_bits<T>(output));
-            }
+            SliceRoom<T> room;
+            const Slice<T> slice = sliced->update_slice(std::span(bars).subspan(at, count), room);
+            for (std::size_t i = 0; i < count; ++i) outputs.push_back(shown_bits<T>(slice[i]));
         }
         EXPECT_EQ(outputs, expected);
         EXPECT_EQ(shown_bits<T>(sliced->value()), shown_bits<T>(chain->value()));

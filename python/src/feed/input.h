@@ -75,15 +75,11 @@ public:
     std::optional<Gap> find_gap() { return columns_.find_gap(); }
     bool have_volume() const { return columns_.have_volume(); }
     std::uint8_t carried_beside_prices() const { return 0; }
-    std::span<const Atom> slice(std::size_t at, std::size_t count) {
-        const Bars bars = columns_.slice(at, count);
-        for (std::size_t i = 0; i < count; ++i) slice_[i].candle = bars[i];
-        return std::span(slice_).first(count);
-    }
+    Atoms slice(std::size_t at, std::size_t count) { return {columns_.slice(at, count), room_.data()}; }
 
 private:
     CandleColumns columns_;
-    std::array<Atom, kSlice> slice_;
+    std::array<Atom, kSlice> room_;
 };
 
 template <>

@@ -3,135 +3,113 @@
 namespace torvex::python {
 namespace {
 
-// How outputs stand in an array, and in a list where numpy is not installed.
-struct Reals {
-    using Element = double;
+// How outputs stand in an array, and what reads there where there is none.
+template <class Out>
+struct Element;
+template <>
+struct Element<double> {
     static constexpr const char* dtype = "float64";
     static constexpr char format = 'd';
-
-    static void write(std::span<const MaybeReal> outputs, double* elements) {
-#pragma GCC unroll 8
-        for (const MaybeReal output : outputs) {
-            *elements++ = output ? *output : std::numeric_limits<double>::quiet_NaN();
-        }
-    }
-    static MaybeReal in_list(MaybeReal output) { return output; }
-    static Ref finished(const Ref&, const Ref& array) { return array; }
+    static constexpr double nothing = std::numeric_limits<double>::quiet_NaN();
 };
-
-// A signal without a value reads false.
-struct Booleans {
-    using Element = std::uint8_t;
+template <>
+struct Element<bool> {
     static constexpr const char* dtype = "uint8";
     static constexpr char format = 'B';
-
-    static void write(std::span<const MaybeBool> outputs, std::uint8_t* elements) {
-        std::ranges::transform(outputs, elements, in_list);
-    }
-    static bool in_list(MaybeBool output) { return output.value_or(false); }
-    static Ref finished(const Ref& numpy, const Ref& array) {
-        return call(attribute(array.get(), "view").get(), attribute(numpy.get(), "bool_"));
-    }
+    static constexpr bool nothing = false;
 };
 
-template <class Column>
-Ref feed_array(auto& handle, PyObject* data, const Ref& numpy) {
-    std::optional<NumpyArray> array;
-    typename Column::Element* elements = nullptr;
-    feed_rows(
-        handle, data,
-        [&](std::size_t rows) {
-            array.emplace(numpy, to_python(rows), Column::dtype);
-            elements = array->data<typename Column::Element>(1, Column::format);
-        },
-        [&](std::size_t at, auto outputs) { Column::write(outputs, elements + at); });
-    return Column::finished(numpy, array->array());
-}
-
-template <class Column>
-Ref feed_list(auto& handle, PyObject* data) {
-    const Ref list = Ref::owned(PyList_New(0));
-    feed_rows(
-        handle, data, [](std::size_t) {},
-        [&](std::size_t, auto outputs) {
-            for (const auto& output : outputs)
-                checked(PyList_Append(list.get(), to_python(Column::in_list(output)).get()));
-        });
-    return list;
-}
-
-// The lines of a multi-output indicator, one after the other: a single array is much quicker to get than
-// several.
-class LineColumns {
+// Lines of outputs in one array, which is much quicker to get than several. Chains write right into it.
+template <class Out>
+class Columns {
 public:
-    explicit LineColumns(std::size_t lines) : lines_(lines) {}
+    Columns(Ref numpy, std::size_t lines = 1) : numpy_(std::move(numpy)), lines_(lines) {}
 
-    void make(std::size_t rows) {
+    void begin(std::size_t rows) {
+        static_assert(sizeof(Maybe<Out>) == sizeof(Out));
         rows_ = rows;
         if (numpy_) {
-            array_.emplace(numpy_, tuple_of(lines_, rows), "float64");
-            values_ = array_->data<double>(2, 'd');
+            array_.emplace(numpy_, lines_ == 1 ? to_python(rows) : tuple_of(lines_, rows), Element<Out>::dtype);
+            outputs_ = array_->data<Maybe<Out>>(lines_ == 1 ? 1 : 2, Element<Out>::format);
         } else {
             listed_.resize(lines_ * rows);
-            values_ = listed_.data();
+            outputs_ = listed_.data();
         }
     }
-    void write(std::size_t at, Slice<Lines> outputs) {
-        if (lines_ == 2) return write<2>(outputs, values_ + at);
-        if (lines_ == 3) return write<3>(outputs, values_ + at);
-        write<4>(outputs, values_ + at);
+    Maybe<Out>* room(std::size_t at, std::size_t line = 0) { return outputs_ + line * rows_ + at; }
+    void write(std::size_t at, Slice<Out> outputs, std::size_t line = 0) {
+        std::ranges::transform(outputs, room(at, line),
+                               [](Maybe<Out> output) { return output.value_or(Element<Out>::nothing); });
     }
     Ref of(std::size_t line) const {
-        if (numpy_) return Ref::owned(PySequence_GetItem(array_->array().get(), static_cast<Py_ssize_t>(line)));
-        const double* first = values_ + line * rows_;
-        return to_python(std::vector<double>(first, first + rows_));
+        if (!numpy_) return to_python(std::vector(outputs_ + line * rows_, outputs_ + (line + 1) * rows_));
+        const Ref& array = array_->array();
+        return lines_ == 1 ? array : Ref::owned(PySequence_GetItem(array.get(), static_cast<Py_ssize_t>(line)));
     }
 
 private:
-    // All lines in one pass.
-    template <std::size_t lines>
-    void write(Slice<Lines> outputs, double* first) const {
-        constexpr double none = std::numeric_limits<double>::quiet_NaN();
-        static constexpr Lines nothing(none, none, none, none);
-        const std::size_t rows = rows_;
-        for (const Maybe<Lines>& output : outputs) {
-            const Lines& given = output ? *output : nothing;
-#pragma GCC unroll 4
-            for (std::size_t line = 0; line < lines; ++line) first[line * rows] = given[line];
-            ++first;
-        }
-    }
-
-    Ref numpy_ = import_if_there("numpy");
+    Ref numpy_;
     std::size_t lines_, rows_ = 0;
     std::optional<NumpyArray> array_;
-    std::vector<double> listed_;  // in place of the array where numpy is not installed
-    double* values_ = nullptr;
+    std::vector<Maybe<Out>> listed_;  // in place of the array where numpy is not installed
+    Maybe<Out>* outputs_ = nullptr;
 };
+
+template <class Out>
+Ref feed_series(auto& handle, PyObject* data, const Ref& numpy) {
+    Columns<Out> column(numpy);
+    feed_rows(
+        handle, data, [&](std::size_t rows) { column.begin(rows); },
+        [&](std::size_t at) { return column.room(at); },
+        [&](std::size_t at, Slice<Out> outputs) { column.write(at, outputs); });
+    return column.of(0);
+}
+
+// A list has None where there is no value.
+Ref feed_list(AnySource& handle, PyObject* data) {
+    std::vector<MaybeReal> list;
+    feed_rows(
+        handle, data, [&](std::size_t rows) { list.resize(rows); }, [&](std::size_t at) { return &list[at]; },
+        [&](std::size_t at, Slice<double> outputs) { std::ranges::copy(outputs, &list[at]); });
+    return to_python(list);
+}
 
 }  // namespace
 
 Ref feed(AnySource& handle, PyObject* data) {
     const OutputKind kind(data);
     const Ref numpy = kind.is_plain() ? import_if_there("numpy") : import("numpy");
-    return numpy ? kind.series(feed_array<Reals>(handle, data, numpy)) : feed_list<Reals>(handle, data);
+    return numpy ? kind.series(feed_series<double>(handle, data, numpy)) : feed_list(handle, data);
 }
 
 Ref feed(AnySignal& handle, PyObject* data) {
     const OutputKind kind(data);
     const Ref numpy = import_if_there("numpy");
-    return numpy ? kind.series(feed_array<Booleans>(handle, data, numpy)) : feed_list<Booleans>(handle, data);
+    const Ref signals = feed_series<bool>(handle, data, numpy);
+    if (!numpy) return signals;
+    return kind.series(call(attribute(signals.get(), "view").get(), attribute(numpy.get(), "bool_")));
 }
 
 Ref feed(AnyMulti& handle, PyObject* data) {
     const OutputKind kind(data);
-    LineColumns columns(handle.names.size());
+    const std::size_t lines = handle.names.size();
+    Columns<double> columns(import_if_there("numpy"), lines);
+    MaybeReal spare[kSlice];  // for the lines that it hasn't
     feed_rows(
-        handle.chain, data, [&](std::size_t rows) { columns.make(rows); },
-        [&](std::size_t at, std::span<const Maybe<Lines>> outputs) { columns.write(at, outputs); });
+        handle.chain, data, [&](std::size_t rows) { columns.begin(rows); },
+        [&](std::size_t at) {
+            LineColumns room{spare, spare, spare, spare};
+            for (std::size_t line = 0; line < lines; ++line) room.line[line] = columns.room(at, line);
+            return room;
+        },
+        [&](std::size_t at, Slice<Lines> outputs) {
+            // They are missing together.
+            if (std::ranges::all_of(outputs.line(0), [](MaybeReal first) { return first.has_value(); })) return;
+            for (std::size_t line = 0; line < lines; ++line) columns.write(at, outputs.line(line), line);
+        });
 
     const Ref by_name = Ref::owned(PyDict_New());
-    for (std::size_t line = 0; line < handle.names.size(); ++line) {
+    for (std::size_t line = 0; line < lines; ++line) {
         checked(PyDict_SetItemString(by_name.get(), handle.names[line], columns.of(line).get()));
     }
     return kind.frame(by_name);

@@ -72,40 +72,36 @@ private:
 
 // Warns of the same before the chain has taken in a row, by a copy that goes ahead.
 template <class Out>
-void warn_ahead(auto chain, auto& input, Maybe<Out>* room) {
+void warn_ahead(auto chain, auto& input) {
     RunCells own;
     chain->join_run(own);
     OutputDoubts<Out> doubts(chain, input);
+    SliceRoom<Out> room;
     for (std::size_t at = 0; at < input.size(); at += kSlice) {
         doubts.look(at, chain->update_slice(input.slice(at, std::min(kSlice, input.size() - at)), room));
     }
     doubts.warn(input.size());
 }
 
-// Calls begin(rows) when the whole input has been read, and then write(row, values) for each slice of outputs.
+// Calls begin(rows) when the whole input has been read. Then each slice of outputs has room(row), and write(row, outputs)
+// takes it from there, or from where it lies.
 template <class Out, class... Constant>
-void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, auto write) {
-    Maybe<Out> room[kSlice];
+void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, auto room, auto write) {
     const auto each_slice = [&](std::size_t rows, auto outputs) {
         begin(rows);
         for (std::size_t at = 0; at < rows; at += kSlice) {
             write(at, outputs(at, std::min(kSlice, rows - at)));
         }
     };
-    const auto feed_constant = [&](const Out& constant) {
-        std::fill_n(room, kSlice, Maybe<Out>(constant));
-        each_slice(CandleColumns(data).size(),
-                   [&](std::size_t, std::size_t count) { return Slice<Out>(room, count); });
-    };
     const auto feed_chain = [&](auto& chain) {
         Input<typename std::remove_reference_t<decltype(chain)>::Input> input(data);
         warn_of_input(handle, chain, input);
         warn_each(doubts_about_days(chain->shape().built_of, data));
         const bool are_raised = are_warnings_raised();
-        if (are_raised) warn_ahead<Out>(chain, input, room);
+        if (are_raised) warn_ahead<Out>(chain, input);
         OutputDoubts<Out> doubts(chain, input);
         each_slice(input.size(), [&](std::size_t at, std::size_t count) {
-            const Slice<Out> outputs = chain->update_slice(input.slice(at, count), room);
+            const Slice<Out> outputs = chain->update_slice(input.slice(at, count), room(at));
             doubts.look(at, outputs);
             return outputs;
         });
@@ -116,7 +112,9 @@ void feed_rows(Carrier<Out, Constant...>& handle, PyObject* data, auto begin, au
     std::visit(
         [&]<class Held>(Held& held) {
             if constexpr (std::is_same_v<Held, Out>) {
-                feed_constant(held);
+                const std::vector<Maybe<Held>> constants(kSlice, held);
+                each_slice(CandleColumns(data).size(),
+                           [&](std::size_t, std::size_t count) { return Slice<Held>(constants).first(count); });
             } else {
                 feed_chain(held);
             }

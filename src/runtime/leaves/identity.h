@@ -9,8 +9,6 @@ namespace torvex {
 template <class In>
 class Identity final : public Cloned<Identity<In>, In, In> {
 public:
-    Identity() : Cloned<Identity, In, In>(Shape{.passes_on = true}) {}
-
     Maybe<In> update(const In& input) override {
         if constexpr (std::is_same_v<In, Candle>) {
             if (input.has_price()) return last_ = input;  // copied only once
@@ -21,15 +19,13 @@ public:
         const std::size_t count = inputs.size();
         if (count) last_ = lent(inputs[count - 1]);
         if constexpr (std::is_same_v<In, Candle>) {
-            if (!inputs.have_closes()) return one_by_one(inputs, room);
-            if (const auto candles = inputs.candles(); !candles.empty()) return Maybe<In>::all(candles);
-#pragma GCC unroll 8
-            for (std::size_t i = 0; i < count; ++i) std::construct_at(room + i, inputs[i]);
-            return {room, count};
-        } else if constexpr (requires { Maybe<In>::all(inputs); }) {
+            if (inputs.have_closes()) return inputs;
+        }
+        if constexpr (requires { Maybe<In>::all(inputs); }) {
             return Maybe<In>::all(inputs);
         } else {
-            return one_by_one(inputs, room);
+            for (std::size_t i = 0; i < count; ++i) room[i] = lent(inputs[i]);
+            return {room, count};
         }
     }
     Maybe<In> value() const override { return last_; }
@@ -38,10 +34,6 @@ public:
     void give_prices() override { of_prices_ = true; }
 
 private:
-    Slice<In> one_by_one(Inputs<In> inputs, Maybe<In>* room) {
-        for (std::size_t i = 0; i < inputs.size(); ++i) std::construct_at(room + i, lent(inputs[i]));
-        return {room, inputs.size()};
-    }
     Maybe<In> lent(const In& input) const {
         if constexpr (std::is_same_v<In, Atom>) {
             return of_prices_ && input.candle && !input.has_price() ? nullptr : &input;

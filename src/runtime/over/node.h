@@ -25,17 +25,18 @@ public:
         });
     }
 
-    Slice<Out> update_slice(Inputs<In> inputs, Maybe<Out>* room) override {
+    Slice<Out> update_slice(Inputs<In> inputs, RoomOf<Out> room) override {
         if (this->shape().by_row) return DynIndicator<In, Out>::update_slice(inputs, room);
         if constexpr (std::is_same_v<double(double), Out(Ins...)>) {
-            op_->push_slice(inputs.size(), rows_of(std::get<0>(sources_), inputs, room), room);
+            op_->push_slice(inputs.size(), std::get<0>(sources_)->update_slice(inputs, room), room);
         } else {
             each_source([&](auto&... source) {
-                std::tuple<Room<Ins>...> rooms;
+                std::tuple<SliceRoom<Ins>...> rooms;
                 std::apply(
                     [&](auto&... room_of) {
-                        const std::tuple<Rows<Ins>...> rows{rows_of(source, inputs, room_of.at)...};
-                        std::apply([&](auto... of) { op_->push_slice(inputs.size(), of..., room); }, rows);
+                        const std::tuple<Slice<Ins>...> values{source->update_slice(inputs, room_of)...};
+                        std::apply([&](auto... value) { op_->push_slice(inputs.size(), value..., room); },
+                                   values);
                     },
                     rooms);
             });
@@ -82,23 +83,6 @@ public:
     }
 
 private:
-    // What a source gives. Bars that it would only pass on are read where they lie.
-    template <class T>
-    static Rows<T> rows_of(Chain<In, T>& source, const Inputs<In>& inputs, Maybe<T>* room) {
-        if constexpr (std::is_same_v<T, Candle>) {
-            if constexpr (std::is_same_v<In, Candle>) {
-                if (source->shape().passes_on && !inputs.empty() && inputs.have_closes()) {
-                    source->update(inputs[inputs.size() - 1]);
-                    return inputs;
-                }
-            }
-            const Slice<Candle> bars = source->update_slice(inputs, room);
-            return Bars(&**bars.data(), sizeof(Candle), bars.size());
-        } else {
-            return source->update_slice(inputs, room).data();
-        }
-    }
-
     Readiness source_readiness() const {
         return each_source([](const auto&... source) { return Readiness::together({source->readiness()...}); });
     }
@@ -128,21 +112,6 @@ private:
         if (std::is_same_v<In, Atom> && op.reads_time()) shape.reads_input = false;
         return shape;
     }
-
-    template <class T>
-    struct Room {
-        static constexpr bool is_plain = std::is_trivially_copyable_v<Maybe<T>>;
-
-        Room() {
-            if constexpr (!is_plain) std::uninitialized_default_construct_n(at, kSlice);
-        }
-        ~Room() {
-            if constexpr (!is_plain) std::destroy_n(at, kSlice);
-        }
-        union {
-            Maybe<T> at[kSlice];
-        };
-    };
 
     decltype(auto) each_source(auto action) { return std::apply(action, sources_); }
     decltype(auto) each_source(auto action) const { return std::apply(action, sources_); }

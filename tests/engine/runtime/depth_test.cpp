@@ -18,7 +18,7 @@ TEST(Depth, TheDeepestChainDoesAllThatAChainDoes) {
         auto chain = averages_of_averages(2000);
         const std::vector<Atom> bars(kSlice, Atom{Candle{1, 1, 1, 1, 1}, {}, {}});
         MaybeReal outputs[kSlice];
-        chain->update_slice(bars, outputs);
+        chain->update_slice(std::span(bars), outputs);
         EXPECT_EQ(*outputs[kSlice - 1], 1.0);
         EXPECT_EQ(chain->readiness().warm_up_bars, 1u);
 
