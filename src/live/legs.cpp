@@ -339,9 +339,11 @@ void keep_all_guarded(OrderFlow& flow) {
         if (order.is_leg() && flow.is_own(order)) symbols.insert(order.symbol);
     }
     // A dead process knew more than the state that was saved before. What it has placed for a run stays until the strategy
-    // has spoken.
+    // has spoken, which it doesn't of a position that is gone.
     for (const LiveOrder& order : flow.state.orders) {
-        if (flow.state.run && order.is_found && order.is_leg() && !order.is_over) symbols.erase(order.symbol);
+        const bool is_of_dead = flow.state.run && order.is_found && order.is_leg() && !order.is_over;
+        if (is_of_dead && (!is_flat(flow.own(order.symbol)) || has_holdings(flow, order.symbol)))
+            symbols.erase(order.symbol);
     }
     for (const Symbol& symbol : symbols) keep_guarded(flow, symbol);
 }

@@ -122,14 +122,13 @@ Refusable LiveWallet::cancel_market(const Symbol& symbol) {
 void LiveWallet::send_orders() {
     const bool sends = !wishes_.is_watching();
     wishes_.end_gathering();
-    const SymbolTable<Wish> due = sends ? wishes_.take_due(true) : SymbolTable<Wish>();
-    if (due.empty()) return;
-    (void)market_orders().send(due);
+    if (!sends) return;
+    const std::vector<Symbol> held_back = wishes_.symbols();
+    const SymbolTable<Wish> due = wishes_.take_due(true);
+    if (!due.empty()) (void)market_orders().send(due);
     if (!flow_->is_read()) return;
-    // Guards that came with them have waited for this.
-    for (const auto& [symbol, wish] : due) {
-        keep_guarded(*flow_, symbol);
-    }
+    // Guards that came with them have waited for this, whatever has become of the orders.
+    for (const Symbol& symbol : held_back) keep_guarded(*flow_, symbol);
 }
 
 // A position that stays open stays guarded.

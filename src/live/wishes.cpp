@@ -1,6 +1,7 @@
 #include "live/wishes.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "live/fills.h"
 
@@ -28,6 +29,11 @@ void Wishes::keep(const Symbol& symbol, Wish wish, bool is_sent) {
 
 void Wishes::cancel(const Symbol& symbol) {
     if (const std::optional<Wish> wish = table().take(symbol)) turn_down(symbol, *wish);
+}
+
+std::vector<Symbol> Wishes::symbols() const {
+    const auto symbols = std::views::keys(table());
+    return {symbols.begin(), symbols.end()};
 }
 
 bool Wishes::end_guards(const Symbol& symbol) {

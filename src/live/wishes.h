@@ -44,6 +44,7 @@ public:
     void turn_down_all() const;  // though a run that goes on would carry them out
     bool has(OrderId id) const;
     const Wish* find(const Symbol& symbol) const { return table().find(symbol); }
+    std::vector<Symbol> symbols() const;  // of which something is wished
     // Whether what never arrived is ordered anew, once the account can be read.
     bool orders_anew(const LiveOrder& order) const;
     // Those whose orders are to go out now, anew or for the first time.

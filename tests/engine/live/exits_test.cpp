@@ -296,6 +296,17 @@ TEST_P(Exits, OutliveAVenueThatCannotBeReachedForDays) {
     }
 }
 
+// It waits for the venue, and by then the rule wants in again where he is.
+TEST_P(Exits, TurnNobodyRoundWhoIsToStay) {
+    Days life(GetParam(), {{"10010", "00000", 90, 4, "00000", "01000"}});
+    for (const bool is_reached : {true, false, false, true}) {
+        life.network.is_unanswered = [=](const http::Request&) { return !is_reached; };
+        life.live();
+    }
+    EXPECT_EQ(life.owned(), 4);
+    EXPECT_EQ(life.stops(), "4 at 90");
+}
+
 // What the venue has no market for is no position that anybody wants.
 TEST_P(Exits, EndWhatIsLeftOfAPositionThatIsTurnedRound) {
     if (GetParam().is_spot) return;

@@ -1150,6 +1150,23 @@ TEST_P(LiveWallets, LeaveTheStopsOfADeadProcessAloneUntilAStrategySpeaks) {
     EXPECT_EQ(sent(), before);
 }
 
+// It says nothing of what it no longer holds.
+TEST_P(LiveWallets, TakeBackTheStopOfADeadProcessWhereNothingIsLeft) {
+    if (GetParam().is_spot) return;  // where none can rest without coins
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    feed(100);
+    const Json state = wallet.snapshot_state();
+    wallet.set_stop(coin, 90, Size::position_fraction(1));
+    exchange.trade_as_user(coin, -2);
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    for (int bar = 0; bar < 2; ++bar) feed(100);
+    EXPECT_EQ(resting(), "");
+}
+
 // What a part comes to was worked out by the last close, and its order is sized by the price of now.
 TEST_P(LiveWallets, GuardAllThatTheOrderOfAPartHasBrought) {
     wallet.begin_run({});
