@@ -11,13 +11,6 @@ bool leads_on(const std::optional<Candle>& bar) {
     return bar && std::isfinite(bar->close) && bar->close != 0.0;
 }
 
-std::optional<Timestamp> time_of(const Snapshot& bar) {
-    for (const Snapshot::Entry& entry : bar.entries()) {
-        if (entry.atom.time) return entry.atom.time;
-    }
-    return std::nullopt;
-}
-
 // How many bars are made at once: few of a wide market, which would not stay in the processor's cache.
 std::size_t slice_of(std::span<const Snapshot> bars) {
     const std::size_t width = bars.empty() ? 1 : std::max<std::size_t>(bars.front().size(), 1);
@@ -72,7 +65,8 @@ BarsAhead ReorderedBars::next() {
 }
 
 void ReorderedBars::make(Snapshot& bar) {
-    const std::optional<Timestamp> time = time_of(market_.bars_[bar_]);
+    const Atom* timed = market_.bars_[bar_].timed_atom();
+    const std::optional<Timestamp> time = timed ? timed->time : std::nullopt;
     const std::uint64_t source = order_[bar_++];
     const std::vector<Snapshot::Entry>& entries = market_.bars_[source].entries();
     const ReorderedMarket::Step* step = &market_.steps_[market_.first_step_[source]];

@@ -15,8 +15,8 @@ std::size_t before(std::span<const std::int64_t> times, std::int64_t time) {
 Result<std::vector<std::int64_t>> bar_times(const PanelMember& member) {
     std::vector<std::int64_t> times;
     for (const Snapshot& bar : member.market.bars()) {
-        const auto time = bar.entries().empty() ? std::nullopt : bar.entries().front().atom.time;
-        if (!time) {
+        const Atom* timed = bar.timed_atom();
+        if (!timed || !timed->time) {
             return std::unexpected(
                 Refusal(
                     fill("pooled panel: member `{}` has no bar time at index {} — pooling lays folds out on a "
@@ -24,7 +24,7 @@ Result<std::vector<std::int64_t>> bar_times(const PanelMember& member) {
                          member.name, times.size()))
                     .noting("in Python: `Atom(candle, time=milliseconds)` in place of the candle alone"));
         }
-        times.push_back(time->milliseconds);
+        times.push_back(timed->time->milliseconds);
     }
     const auto unordered = std::ranges::adjacent_find(times, std::greater_equal());
     if (unordered == times.end()) return times;

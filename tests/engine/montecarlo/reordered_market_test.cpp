@@ -21,8 +21,8 @@ std::vector<Snapshot> market() {
     std::vector<Snapshot> bars;
     for (int bar = 0; bar < 12; ++bar) {
         Snapshot snapshot;
+        snapshot.push(btc, daily, bar_at(bar - 3, 5.0 + bar % 3));  // which opened before
         snapshot.push(btc, hourly, bar_at(bar, 100.0 + bar * bar));
-        snapshot.push(btc, daily, bar_at(bar, 5.0 + bar % 3));
         if (bar % 4) snapshot.push(eth, hourly, bar_at(bar, bar == 6 ? nan : 1000.0 - bar));
         bars.push_back(std::move(snapshot));
     }

@@ -366,6 +366,12 @@ TEST(Clock, RefusesBarsOutOfTheirOrder) {
                     .starts_with("pooled panel: member `A` has no bar time at index 2"));
 }
 
+TEST(Clock, GoesByTheLatestOfABar) {
+    std::vector<Snapshot> bars = on_days({2, 1});
+    bars[1].push(Symbol("BTC"), StreamId("1h"), on_days({3})[0].entries()[0].atom);
+    EXPECT_TRUE(check_times(std::vector<PanelMember>{{"A", Market(bars)}}));
+}
+
 struct Panel {
     std::vector<Snapshot> btc = walk(500, 3), eth = walk(250, 4, "ETH", 250);
 
