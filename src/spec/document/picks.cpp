@@ -23,8 +23,8 @@ void add(const Json& pick, std::vector<NamedSeries>& named) {
         if (frequency) series.selector.stream = StreamId(*frequency);
     }
     if (const std::string* stream = text("stream")) series.selector.stream = StreamId(*stream);
-    if (series.selector.is_empty() || series.selector.symbol == Symbol(""))
-        return;  // the latter is refused by itself
+    const bool is_refused = series.selector.symbol == Symbol("");  // by whoever builds it
+    if (series.selector.is_empty() || is_refused) return;
     series.written = "`!pick {" + joined(keys, ", ") + "}`";
     named.push_back(std::move(series));
 }
@@ -35,8 +35,7 @@ void collect(const Json& value, std::vector<NamedSeries>& named) {
         for (const Json& item : *value.list()) collect(item, named);
     } else if (value.object()) {
         for (const auto& [key, member] : *value.object()) {
-            const bool is_root = key == kRoot.key || key == kLeft.key || key == kRight.key;
-            if (key != "meta") collect(is_root ? desugared_root(member) : member, named);
+            if (key != "meta") collect(is_root(key) ? desugared_root(member) : member, named);
         }
     }
 }

@@ -31,7 +31,7 @@ void collect_symbols(const Json& value, std::set<std::string>& symbols) {
     } else if (value.object()) {
         if (const std::string* symbol = value["pick"]["symbol"].text()) symbols.insert(*symbol);
         for (const auto& [key, member] : *value.object()) {
-            if (key != kRoot.key && key != kLeft.key && key != kRight.key) collect_symbols(member, symbols);
+            if (!is_root(key) && key != "meta") collect_symbols(member, symbols);
         }
     }
 }

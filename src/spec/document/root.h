@@ -19,6 +19,9 @@ struct RootKey {
 inline constexpr std::string_view kFrequencyParam = "FREQ";
 inline constexpr RootKey kRoot{"root", "SYMBOL", true}, kLeft{"left", "LEFT", false},
     kRight{"right", "RIGHT", false};
+constexpr bool is_root(std::string_view key) {
+    return key == kRoot.key || key == kLeft.key || key == kRight.key;
+}
 
 Json with_default_roots(const Json& document, DocumentKind kind);
 

@@ -66,7 +66,7 @@ TEST(Root, TradesOneSymbol) {
 
 TEST(Root, IsNoneOfTheFurtherSymbolsThatADocumentReads) {
     const Json value = document(
-        "{root: !pick {symbol: A}, long: {enter: !gt [!close {source: !pick {symbol: C}}, "
+        "{root: !pick {symbol: A}, meta: !pick {symbol: F}, long: {enter: !gt [!close {source: !pick {symbol: C}}, "
         "!sharpe {strategy: {left: !pick {symbol: D}, x: !pick {symbol: B}}}]}, s: !pick E}");
     EXPECT_EQ(picked_symbols(value), (std::set<std::string>{"B", "C"}));
 }
