@@ -45,4 +45,14 @@ Result<Metric> find_metric(std::string_view name) {
                        joined(found, ", ")));
 }
 
+Result<std::vector<Metric>> find_metrics(std::span<const std::string> names) {
+    std::vector<Metric> metrics;
+    for (const std::string& name : names) {
+        const Result<Metric> metric = find_metric(name);
+        if (!metric) return std::unexpected(metric.error());
+        metrics.push_back(*metric);
+    }
+    return metrics;
+}
+
 }  // namespace torvex

@@ -163,5 +163,6 @@ private:
 
 // The metric that a user names by its key, or by its name alone where only one section has it.
 Result<Metric> find_metric(std::string_view name);
+Result<std::vector<Metric>> find_metrics(std::span<const std::string> names);
 
 }  // namespace torvex

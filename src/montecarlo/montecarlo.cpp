@@ -12,18 +12,9 @@ namespace torvex {
 namespace {
 
 Result<std::vector<Metric>> metrics_named(const std::vector<std::string>& names) {
-    if (names.empty()) {
-        return std::vector<Metric>{"risk_adjusted.sharpe",        "risk_adjusted.sortino",
-                                   "risk_adjusted.calmar",        "returns.total_pct",
-                                   "returns.annualized_mean_pct", "drawdown.max_pct"};
-    }
-    std::vector<Metric> metrics;
-    for (const std::string& name : names) {
-        const Result<Metric> metric = find_metric(name);
-        if (!metric) return std::unexpected(metric.error());
-        metrics.push_back(*metric);
-    }
-    return metrics;
+    if (!names.empty()) return find_metrics(names);
+    return std::vector<Metric>{"risk_adjusted.sharpe", "risk_adjusted.sortino",       "risk_adjusted.calmar",
+                               "returns.total_pct",    "returns.annualized_mean_pct", "drawdown.max_pct"};
 }
 
 // One value for each metric; nothing where a document has no number for it.

@@ -107,16 +107,6 @@ Json load(const Asked& asked, WrittenText& written) {
     return found("resolving imports: ", written.load("(inline)"));
 }
 
-Result<std::vector<Metric>> metrics_named(const std::optional<std::vector<std::string>>& names) {
-    std::vector<Metric> metrics;
-    for (const std::string& name : names.value_or(std::vector<std::string>())) {
-        const Result<Metric> metric = find_metric(name);
-        if (!metric) return std::unexpected(metric.error());
-        metrics.push_back(*metric);
-    }
-    return metrics;
-}
-
 // A placeholder that has no value on a panel mostly stands for the key of its member.
 Refusal with_panel_axis(Refusal reason, const Trials& trials) {
     if (!trials.is_panel || trials.panel_axis) return reason;
@@ -196,7 +186,8 @@ Ref optimize(Arguments& arguments) {
     };
     if (!kind) found(Status(refuse(fill("unknown strategy kind `{}`", asked.get<"kind">()))));
     warn_of_unread(names_given(trials), document, trials.kind);
-    SweepSettings settings{found(metrics_named(asked.get<"metric_names">()))};
+    SweepSettings settings{
+        found(find_metrics(asked.get<"metric_names">().value_or(std::vector<std::string>())))};
     const RankingRequest ranking{asked.get<"best_by">(), asked.get<"risk_aversion">(), std::move(smoothing),
                                  asked.get<"shrink">()};
     settings.best_by = found(ranking.read(trials.grid));
