@@ -8,18 +8,18 @@ void RunFacts::turn_to(RunSlice run, const MetricSettings& settings) {
     settings_ = settings;
 }
 
-std::span<const double> RunFacts::series() {
-    return known(series_, [&](std::vector<double>& returns) {
+std::span<const double> RunFacts::bar_returns() {
+    return known(bar_returns_, [&](std::vector<double>& returns) {
         per_bar_returns(slice_.equity, slice_.initial_equity, returns);
     });
 }
 
 const Returns& RunFacts::returns() {
-    return known(returns_, [&](Returns& returns) { returns = Returns(series(), settings_); });
+    return known(returns_, [&](Returns& returns) { returns = Returns(bar_returns(), settings_); });
 }
 
 Ranked& RunFacts::ranked_returns() {
-    return known(ranked_, [&](Ranked& ranked) { ranked.read(series()); });
+    return known(ranked_, [&](Ranked& ranked) { ranked.read(bar_returns()); });
 }
 
 const Drawdowns& RunFacts::drawdowns() {

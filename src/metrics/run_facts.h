@@ -61,13 +61,13 @@ private:
         fact.run = run_;
         return fact.value;
     }
-    std::span<const double> series();
+    std::span<const double> bar_returns();
     const Blotter& blotter();
 
     std::uint64_t run_ = 0;
     RunSlice slice_{};
     MetricSettings settings_;
-    Fact<std::vector<double>> series_;
+    Fact<std::vector<double>> bar_returns_;
     Fact<Returns> returns_;
     Fact<Ranked> ranked_;
     Fact<Drawdowns> drawdowns_;

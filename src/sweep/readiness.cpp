@@ -91,13 +91,14 @@ SearchResult<Doubts> doubts_about(const Trials& trials, const std::atomic<bool>&
 
 SearchResult<std::uint64_t> readiness_of(const Trials& trials, const std::atomic<bool>& stop) {
     const std::vector<Snapshot> openings = openings_of(trials);
-    std::atomic<std::uint64_t> most = 0;
+    std::uint64_t most = 0;
+    std::mutex mutex;
     const auto count = [&](const Trials::Pair& pair) -> Status {
         const auto strategy = trials.begin(pair, openings[pair.member]);
         if (!strategy) return std::unexpected(strategy.error());
         const std::uint64_t bars = readiness_of(**strategy).stable_bars();
-        for (std::uint64_t known = most; known < bars && !most.compare_exchange_weak(known, bars);) {
-        }
+        const std::lock_guard lock(mutex);
+        most = std::max(most, bars);
         return {};
     };
     if (SearchStatus status = trials.each(count, stop); !status) {

@@ -30,9 +30,10 @@ struct Smoothing {
 Status check_min_support(double support);
 
 struct SmoothedKey {
-    MaybeReal value;  // none for a point that has no key itself, or too few neighbours with one
-    MaybeReal
-        support;  // the weight of the neighbours with a key, 1 for a point that has all; none off a lattice
+    // None for a point that has no key itself, or too few neighbours with one.
+    MaybeReal value;
+    // The weight of the neighbours with a key, 1 for a point that has all; none off a lattice.
+    MaybeReal support;
 };
 
 // One key a point. Blocks don't touch, and neither do points that differ in a value which is no number.

@@ -14,8 +14,8 @@ struct FoldResult {
     bool passes_over_better = false;               // a point that can't be ranked had earned more
     std::optional<SmoothedKey> smoothed = {};      // what the winner was chosen by, where keys were smoothed
     std::optional<PanelShrinkage> shrinkage = {};  // of a panel whose members choose
-    std::vector<std::optional<std::size_t>> choices =
-        {};  // their own points; none for those that trade the winner
+    // Their own points; none for those that trade the winner.
+    std::vector<std::optional<std::size_t>> choices = {};
 
     // What the winner was worth to each member in sample, and to each what it then traded. None for a member that
     // has no bars there.
@@ -34,8 +34,8 @@ struct WalkForward {
     std::vector<RunReport> composites;  // of each member, as one account out of sample
     std::vector<Metrics> judged;        // what each of them was worth
     std::size_t unchosen = 0;  // folds that had nothing to choose by, and went on with the choice before
-    std::optional<PanelShrinkage> shrinkage =
-        {};  // with the folds as replicates: a look back, by which no fold chose
+    // With the folds as replicates: a look back, by which no fold chose.
+    std::optional<PanelShrinkage> shrinkage = {};
 
     // How many independent cases the composites' returns are worth.
     std::optional<PanelBreadth> breadth() const;

@@ -10,8 +10,7 @@ namespace torvex {
 
 // What one document may hold, in one text as after its files are put together. The limits are far beyond what
 // people write, and let everything that walks over a document recurse. What an anchor repeats counts each time.
-inline constexpr std::size_t kDeepestDocument =
-    256;  // the depth of a value inside values; a tag around one counts
+inline constexpr std::size_t kDeepestDocument = 256;  // values within values; a tag around one counts
 inline constexpr std::size_t kMostValues = 1'000'000;
 inline constexpr std::size_t kMostLetters = 10'000'000;
 

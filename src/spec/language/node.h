@@ -31,7 +31,7 @@ public:
     const std::vector<FieldValue>& values() const { return values_; }
     bool is_open() const { return is_open_; }
 
-    // Whether a field holds anything. One that there is not does not.
+    // Whether there is such a field, and it holds anything.
     bool is_written(std::string_view field) const;
 
     // What a field holds, by its name. Expressions and records that are absent are null.
