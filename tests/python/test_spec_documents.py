@@ -208,6 +208,8 @@ def in_lines(rule):
         (in_lines("!any\n      - true\n      - close"), ["at long.exit.any.[1], line 7"]),
         ("root: BTC\nlong:\n  enter: true\n  exits: false", ["at long.exits, line 4", "the nearest names: `exit`"]),
         (in_lines("!oracle"), ["at long.exit.oracle, line 5"]),
+        ("root: BTC\nshrt:\n  enter: true", ["at shrt, line 2", "the nearest names: `short`"]),
+        ("root: BTC\nlong:\n  enter:\n  exit: false", ["at long.enter, line 3"]),
         (
             in_lines("{unstable: !above {source: close}}"),
             ["at long.exit.unstable.above, line 5", "what it wraps: !above > missing field `level`"],

@@ -12,35 +12,38 @@ public:
 
     WrittenAt result() {
         const bool has_value = events_.next() && events_.next() && type() == YAML_DOCUMENT_START_EVENT;
-        if (has_value && events_.next()) follow();
+        if (has_value && events_.next()) follow(line());
         return found_;
     }
 
 private:
-    // Goes on from the value that begins with the current event.
-    void follow() {
-        found_.line = events_.current().start_mark.line + 1;
+    // Goes on from the value that begins with the current event. One that is empty, or begins with its first member, is
+    // told by its key: the event may be on the next line.
+    void follow(std::size_t key_line) {
+        const bool is_written = !tag().empty() || (type() == YAML_SCALAR_EVENT && !scalar().empty());
+        found_.line = is_written ? line() : key_line;
         if (is_next(tag())) ++found_.steps;
         const bool is_import = tag() == "import";
         if (is_import && type() == YAML_SCALAR_EVENT) found_.imported = scalar();
         if (type() == YAML_SEQUENCE_START_EVENT) {
             for (std::size_t i = 0; events_.next() && type() != YAML_SEQUENCE_END_EVENT; ++i) {
-                if (is_next(fill("[{}]", i))) return take_step();
+                if (is_next(fill("[{}]", i))) return take_step(line());
                 skip();
             }
         }
         if (type() != YAML_MAPPING_START_EVENT) return;
         while (events_.next() && type() == YAML_SCALAR_EVENT) {
             const std::string key = scalar();
+            const std::size_t key_line = line();
             if (!events_.next()) return;
             if (is_import && key == "path" && type() == YAML_SCALAR_EVENT) found_.imported = scalar();
-            if (!is_import && is_next(key)) return take_step();
+            if (!is_import && is_next(key)) return take_step(key_line);
             skip();
         }
     }
-    void take_step() {
+    void take_step(std::size_t key_line) {
         ++found_.steps;
-        follow();
+        follow(key_line);
     }
     void skip() {
         std::size_t open = 0;
@@ -54,6 +57,7 @@ private:
         return found_.steps < path_.size() && path_[found_.steps] == step;
     }
     yaml_event_type_t type() const { return events_.current().type; }
+    std::size_t line() const { return events_.current().start_mark.line + 1; }
     std::string scalar() const {
         const auto& text = events_.current().data.scalar;
         return {text_of(text.value), text.length};
