@@ -42,6 +42,16 @@ struct Bollinger {
         if (!stats.spread.update(x)) return {};
         return band(stats.sum.mean(), std::sqrt(stats.spread.variance()) * k);
     }
+    void push_all(const Slice<double>& x, const LineColumns& bands) {
+        double middle[kSlice], variance[kSlice];
+        stats.spread.update_all(x, [&](std::size_t i, double of_window) {
+            stats.sum.update(*x[i]);
+            middle[i] = stats.sum.mean();
+            variance[i] = of_window;
+        });
+        for (std::size_t i = 0; i < x.size(); ++i) bands[i] = band(middle[i], std::sqrt(variance[i]) * k);
+    }
+    bool is_full() const { return stats.spread.is_full(); }
     Readiness readiness(Readiness source) const { return source.then(stats.sum.period() - 1); }
     static constexpr auto fields() {
         return std::tuple{state("stats", &Bollinger::stats), parameter("k", &Bollinger::k)};

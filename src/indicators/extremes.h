@@ -15,6 +15,11 @@ struct RollingExtreme {
     explicit RollingExtreme(std::size_t period) : window(period) {}
 
     MaybeReal push(double x) { return window.update(x); }
+    void push_all(const Slice<double>& x, MaybeReal* extremes) {
+        window.update_all(
+            x.size(), [&](std::size_t i) { return *x[i]; }, extremes);
+    }
+    bool is_full() const { return window.is_full(); }
     Readiness readiness(Readiness source) const { return source.then(window.period() - 1); }
     static constexpr auto fields() { return std::tuple{state("inner", &RollingExtreme::window)}; }
 };

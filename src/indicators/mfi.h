@@ -26,9 +26,8 @@ struct Mfi {
         const double move = typical - *before, flow = bar.volume * typical + 0.0 * move;
         // The same three prices may add up to another sum in another order.
         const double least = kPriceRounding * std::fabs(typical);
-        const int rises = move > least, falls = move < -least;
-        negative.update(falls * flow);
-        positive.update(rises * flow);
+        negative.update(value_if(move < -least, 1.0) * flow);
+        positive.update(value_if(move > least, 1.0) * flow);
         if (!positive.is_full()) return {};
 
         const double in = positive.sum(), out = negative.sum();

@@ -36,7 +36,8 @@ std::uint64_t settling_bars(double rest) {
     return bars > 0.0 ? static_cast<std::uint64_t>(bars) : 0;
 }
 
-EmaState::EmaState(std::uint64_t period) : alpha_(2.0 / (static_cast<double>(period) + 1.0)) {
+EmaState::EmaState(std::uint64_t period)
+    : alpha_(2.0 / (static_cast<double>(period) + 1.0)), rest_(1.0 - alpha_) {
     ensure(period > 0, "EMA period must be greater than zero");
 }
 

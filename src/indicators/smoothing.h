@@ -18,17 +18,17 @@ public:
     double update(double x) {
         if (!std::isfinite(x)) [[unlikely]]
             return x;
-        value_ = value_ ? x * alpha_ + (1.0 - alpha_) * *value_ : x;
+        value_ = value_ ? x * alpha_ + rest_ * *value_ : x;
         return *value_;
     }
-    std::uint64_t settling_bars() const { return torvex::settling_bars(1.0 - alpha_); }
+    std::uint64_t settling_bars() const { return torvex::settling_bars(rest_); }
 
     void clear() { value_ = {}; }
     Json save() const;
     Status load(const Json& saved);
 
 private:
-    double alpha_;
+    double alpha_, rest_;  // the shares of a new sample, and of the average before it
     MaybeReal value_;
 };
 

@@ -18,6 +18,7 @@ struct Vwap {
 
         static Sums of(const Traded& traded, const Traded&) { return {traded[0], traded[1]}; }
         Sums operator+(const Sums& newer) const { return {pv + newer.pv, volume + newer.volume}; }
+        MaybeReal price() const { return volume != 0.0 ? MaybeReal(pv / volume) : MaybeReal(); }
     };
 
     std::uint64_t period;
@@ -27,12 +28,17 @@ struct Vwap {
     explicit Vwap(std::size_t period) : period(period), window(period) {}
 
     MaybeReal push(const Candle& bar) {
-        const bool is_full = window.update({bar.typical() * bar.volume, bar.volume});
-        const Sums sums = window.whole();
-        sum_pv = sums.pv;
-        sum_volume = sums.volume;
-        return is_full && sum_volume != 0.0 ? MaybeReal(sum_pv / sum_volume) : MaybeReal();
+        const bool is_full = window.update(traded(bar));
+        keep(window.whole());
+        return is_full ? window.whole().price() : MaybeReal();
     }
+    void push_all(const Slice<Candle>& bars, MaybeReal* prices) {
+        window.update_all(
+            bars.size(), [&](std::size_t i) { return traded(*bars[i]); },
+            [prices](std::size_t i, const Sums& sums) { prices[i] = sums.price(); });
+        keep(window.whole());
+    }
+    bool is_full() const { return window.is_full(); }
     Readiness readiness(Readiness source) const { return source.then(period - 1); }
     static constexpr auto fields() {
         return std::tuple{parameter("period", &Vwap::period), state("window", &Vwap::window),
@@ -48,6 +54,13 @@ struct Vwap {
         if (std::uint64_t head = 0; torvex::load(saved["head"], head))
             vwap.window.assign(vwap.window.window().values(), head);
         return {};
+    }
+
+private:
+    static Traded traded(const Candle& bar) { return {bar.typical() * bar.volume, bar.volume}; }
+    void keep(const Sums& sums) {
+        sum_pv = sums.pv;
+        sum_volume = sums.volume;
     }
 };
 

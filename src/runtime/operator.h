@@ -31,6 +31,7 @@
 //     saves_value   value() is part of the saved state                    true
 //     loads_null    null loads too, as states were written before         false
 //     value()       the core keeps its own value; nothing else is saved for it
+//     push_all()    takes whole slices in which nothing is missing, once it is_full(): the same bits
 //     clear()       what a reset brings back, where that is not a zero in each field
 //     loaded()      called after a load, for what the saved fields leave open
 //     stages()      the fields that are operators over the same sources, and save them in their own states
@@ -115,6 +116,14 @@ public:
             return;
         }
         Core core = std::move(core_);
+        if constexpr (requires { core.push_all(inputs..., outputs); }) {
+            if (count && core.is_full() && (are_there(inputs) && ...)) {
+                core.push_all(inputs..., outputs);
+                core_ = std::move(core);
+                value_ = outputs[count - 1];
+                return;
+            }
+        }
         std::size_t newest = count;
         for (std::size_t i = 0; i < count; ++i) {
             auto&& output = outputs[i];
@@ -232,6 +241,23 @@ private:
     }
     static Maybe<Out> without(const Maybe<Ins>&... inputs) {
         return lacks_source(inputs...) ? Maybe<Out>(no_bar) : Maybe<Out>();
+    }
+
+    // Whether none of them is missing. A missing real would make a sum NaN, as would any other NaN. Four sums go side by side.
+    static bool are_there(const Slice<double>& reals) {
+        std::array<double, 4> sums{};
+        std::size_t i = 0;
+        for (; i + 4 <= reals.size(); i += 4) {
+            for (std::size_t k = 0; k < 4; ++k) sums[k] += *reals[i + k];
+        }
+        for (; i < reals.size(); ++i) sums[0] += *reals[i];
+        return !std::isnan((sums[0] + sums[1]) + (sums[2] + sums[3]));
+    }
+    static bool are_there(const Slice<Candle>& bars) {
+        for (std::size_t i = 0; i < bars.size(); ++i) {
+            if (!bars[i]) return false;
+        }
+        return true;
     }
 
     // Whether there is a new value, or else the output is left as it was.

@@ -22,7 +22,9 @@ std::vector<Atom> test_bars() {
         const double high = std::max(open, price) + 0.3, low = std::min(open, price) - 0.2;
         std::optional<Candle> candle = Candle{open, high, low, price, volume(random)};
         if (is_still) candle = Candle{price, price, price, price, 0.0};
-        if (i % 37 == 20) candle.reset();
+        // Some slices lack bars, and one is whole.
+        const bool is_whole = i > 120 && i < 249;
+        if (i % 37 == 20 && !is_whole) candle.reset();
         bars.push_back({candle, {}, Timestamp{static_cast<std::int64_t>(i) * 7'200'000}});
     }
     return bars;

@@ -24,8 +24,13 @@ inline std::array<double, 2> origin_of(const std::array<double, 2>& pair) {
 template <class Sample, class Part>
 class Blocks {
 public:
-    explicit Blocks(std::size_t period) : window_(period), ends_(room_for<Part>(period)) {}
-    Blocks(const Blocks& other) : window_(other.window_), ends_(room_for<Part>(period())) { add_up(); }
+    explicit Blocks(std::size_t period) : window_(period), ends_(room_for<Part>(period + 1)) {
+        ends_[period] = Part();
+    }
+    Blocks(const Blocks& other) : Blocks(other.period()) {
+        window_ = other.window_;
+        add_up();
+    }
     Blocks(Blocks&&) noexcept = default;
     Blocks& operator=(Blocks&&) noexcept = default;
 
@@ -36,8 +41,25 @@ public:
         window_.push(sample);
         return window_.is_full();
     }
+    // The same for several samples while it is full, each of which is sample(i): calls read(i, whole) for each.
+    void update_all(std::size_t count, auto sample, auto read) {
+        for (std::size_t i = 0; i < count;) {
+            const std::size_t slot = window_.next_slot(), end = i + std::min(count - i, period() - slot);
+            if (slot == 0) begin(sample(i));
+            const Part* later = ends_.get() + slot;
+            Sample* held = window_.replace_oldest(end - i);
+            Part beginning = beginning_;
+            for (const Sample origin = origin_; i < end; ++i) {
+                *held = sample(i);
+                beginning = beginning + Part::of(*held++, origin);
+                read(i, *++later + beginning);
+            }
+            beginning_ = beginning;
+        }
+    }
 
     std::size_t period() const { return window_.capacity(); }
+    bool is_full() const { return window_.is_full(); }
     const Ring<Sample>& window() const { return window_; }
 
     Part whole() const { return ends_[window_.first_slot()] + beginning_; }

@@ -66,6 +66,13 @@ public:
         if (++next_ == capacity_) next_ = 0;
         return value;
     }
+    // The room of the next values of a full ring, which end before the last slot or with it.
+    T* replace_oldest(std::size_t count) {
+        T* const room = slots_.get() + next_;
+        next_ += count;
+        if (next_ == capacity_) next_ = 0;
+        return room;
+    }
     void clear() { next_ = size_ = 0; }
 
     // Holds these values, the oldest first, and nothing else. A full ring may begin at any slot.

@@ -59,7 +59,7 @@ Json WindowExtreme<extreme, Part>::save() const {
     Json::List deque;
     double later = std::numeric_limits<double>::quiet_NaN();
     for (std::size_t place = samples.size(); place-- > 0;) {
-        if (!stays<extreme>(samples[place], later)) continue;
+        if (!std::isnan(later) && !wins<extreme>(samples[place], later)) continue;
         later = samples[place];
         deque.push_back(Json::List{count_ - samples.size() + place, torvex::save(later)});
     }

@@ -14,12 +14,17 @@ public:
     // Whether the window is full now. All that follows is for a full one.
     bool update(double x) { return sums_.update(x); }
 
+    // The same for several at once: calls read(i, variance) for each.
+    void update_all(std::span<const MaybeReal> x, auto read) {
+        sums_.update_all(
+            x.size(), [x](std::size_t i) { return *x[i]; },
+            [read, share = share_](std::size_t i, const Sums& sums) { read(i, sums.variance(share)); });
+    }
+    bool is_full() const { return sums_.is_full(); }
+
     std::size_t period() const { return sums_.period(); }
     double mean() const { return sums_.origin() + sums_.whole().distances * share_; }
-    double variance() const {
-        const auto [distances, squares] = sums_.whole();
-        return (squares - distances * (distances * share_)) * share_;
-    }
+    double variance() const { return sums_.whole().variance(share_); }
     double downside_dev(double threshold) const;
     // In the header, so that the loop around it can keep the window in registers.
     double mean_abs_dev() const {
@@ -58,6 +63,7 @@ private:
         Sums operator+(const Sums& newer) const {
             return {distances + newer.distances, squares + newer.squares};
         }
+        double variance(double share) const { return (squares - distances * (distances * share)) * share; }
     };
 
     Blocks<double, Sums> sums_;

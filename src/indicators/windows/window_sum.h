@@ -84,8 +84,8 @@ private:
         return sum;
     }
 
-    double sum_ = 0.0;
     Ring<double> window_;
+    double sum_ = 0.0;
     std::uint64_t largest_ = 0;  // that the sum has been since it was last added up
 };
 

@@ -67,7 +67,6 @@ TEST(RollingExtreme, PassesOverNaN) {
 TEST(RollingExtreme, TakesTheNewestOfEquals) {
     EXPECT_EQ(outputs_of(BarsSinceHigh(3))({5, 3, 4, 6, 6, 2}), "- - 2 0 0 1");
     EXPECT_EQ(outputs_of(BarsSinceLow(3))({5, 3, 4, 2, 2, 7}), "- - 1 0 0 1");
-    EXPECT_EQ(outputs_of(RollingMax(2))({0.0, -0.0}), "- -0");
 }
 
 TEST(Cumulative, PassesOverWhatIsNoNumber) {

@@ -203,6 +203,27 @@ TEST(WindowExtreme, PassesOverNaN) {
     EXPECT_EQ(resumed.update(1.0), MaybeReal(1.0));
 }
 
+// Whatever the window holds from before.
+TEST(WindowExtreme, TakesSeveralNumbersLikeOneByOne) {
+    std::mt19937 random(5);
+    for (const std::size_t period : {1u, 2u, 7u}) {
+        WindowExtreme<Extreme::min> one_by_one(period), at_once(period);
+        for (int run = 0; run < 500; ++run) {
+            for (std::size_t i = random() % (2 * period) + (run ? 0 : period); i > 0; --i) {
+                const double odd = std::array{nan, infinity, -infinity, 2.0}[random() % 4];
+                EXPECT_EQ(plain(*one_by_one.update(odd)), plain(*at_once.update(odd)));
+            }
+            std::vector<double> samples(random() % 20), found(samples.size());
+            for (double& sample : samples) sample = static_cast<double>(random() % 5);
+            at_once.update_all(
+                samples.size(), [&](std::size_t i) { return samples[i]; }, found.data());
+            for (std::size_t i = 0; i < samples.size(); ++i)
+                ASSERT_EQ(*one_by_one.update(samples[i]), found[i]);
+            ASSERT_EQ(one_by_one.save().write(), at_once.save().write());
+        }
+    }
+}
+
 TEST(WindowExtreme, ChecksWhatItLoads) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"period": 3, "deque": [[4, 2.0], [6, 1.0]], "count": 7})", ""},
