@@ -35,15 +35,19 @@ void keep_for_new_side(ExitLevels& levels, bool is_long, double price) {
 }
 
 // Books one share.
-void book(Clearing& clearing, std::uint64_t row, const Fill& fill) {
-    Ledger& ledger = clearing.ledgers[row];
+void book(Clearing& clearing, const Move& share, const Fill& fill) {
+    Ledger& ledger = clearing.ledgers[share.row];
     const double before = ledger.position(fill.symbol);
     ledger.apply(fill);
     const double after = ledger.position(fill.symbol);
-    if (Flow* flow = clearing.waiting.find(fill.symbol)) flow->trade_beside(row, after - before);
+    if (Flow* flow = clearing.waiting.find(fill.symbol)) {
+        flow->trade_beside(share.row, after - before);
+        const bool has_closed = !share.is_rest && std::fabs(after) < std::fabs(before);
+        if (flow->is_at_venue && has_closed) flow->end_resize(share.row, before);
+    }
     if (after == 0.0) {
-        clearing.triggers[row].erase(fill.symbol);
-    } else if (ExitLevels* own = clearing.triggers[row].find(fill.symbol); own && before * after < 0.0) {
+        clearing.triggers[share.row].erase(fill.symbol);
+    } else if (ExitLevels* own = clearing.triggers[share.row].find(fill.symbol); own && before * after < 0.0) {
         keep_for_new_side(*own, after > 0.0, clearing.marks(fill.symbol));
     }
 }
@@ -70,7 +74,7 @@ std::vector<FillShare> Clearing::give(const Moves& shares, const Fill& fill) {
         own.commission = all_paying > 0.0 ? fill.commission * paying(share) / all_paying : 0.0;
         own.id = share.id;
         if (share.is_rest && is_protective(fill.kind)) own.kind = OrderKind::market;  // it was no stop of his
-        book(*this, share.row, own);
+        book(*this, share, own);
         if (share.row != nobody()) given.push_back({share.row, std::move(own)});
     }
     return given;

@@ -66,6 +66,10 @@ struct Flow {
     std::optional<OrderId> order{};  // the account's; none where the children trade with each other alone
     bool stands = true;              // whether the order waits: for a bar of its symbol, or to reach a venue
 
+    // There a stop can trade while the order waits, and the market may have too little for it. On paper orders fill before
+    // stops, and what they lack is room on the account.
+    std::optional<bool> is_at_venue{};
+
     const Move* move_of(std::uint64_t row) const {
         const auto move = std::ranges::find(moves, row, &Move::row);
         return move == moves.end() ? nullptr : &*move;
@@ -81,11 +85,19 @@ struct Flow {
         }
     }
 
+    // A stop has closed a position, or a part, and with that the wish for another size of it.
+    void end_resize(std::uint64_t row, double held) {
+        for (const Move& move : moves) {
+            if (move.row == row && move.request && move.request->wants(held))
+                return trade_beside(row, move.delta);
+        }
+    }
+
     static constexpr const char* name = "struct PendingFlow";
     static constexpr auto fields() {
-        return std::tuple{state("symbol", &Flow::symbol), state("legs", &Flow::moves),
+        return std::tuple{state("symbol", &Flow::symbol),      state("legs", &Flow::moves),
                           state("market_delta", &Flow::delta), added("order", &Flow::order),
-                          defaulted("stands", &Flow::stands)};
+                          defaulted("stands", &Flow::stands),  added("is_at_venue", &Flow::is_at_venue)};
     }
 };
 

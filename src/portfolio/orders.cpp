@@ -55,6 +55,7 @@ void place(Clearing& clearing, Wallet& account, Net& net, const Terms& terms) {
     const Submission order = send(account, net, clearing.marks(flow.symbol), terms);
     if (!order) return clearing.turn_down(flow, order.error());
     flow.order = *order;
+    if (account.outbox()) flow.is_at_venue = true;
     clearing.waiting[flow.symbol] = std::move(flow);
 }
 

@@ -27,8 +27,9 @@ void revalue(Moves& shares, const Clearing& clearing, const Symbol& symbol, doub
     share_out(shares, due - sum(shares), size);
 }
 
-// What the account could not carry. It is on a side that the order was for.
-void leave_out(Moves& shares, const Clearing& clearing, const Fill& fill, double missing, Side side) {
+// What the account could not carry, or its market did not have. It is on a side that the order was for.
+void leave_out(Moves& shares, const Clearing& clearing, const Flow& flow, const Fill& fill, double missing,
+               Side side) {
     const auto growth = [&](const Move& share) {
         const double before = toward(side, clearing.ledgers[share.row].position(fill.symbol)),
                      after = before + toward(side, share.delta);
@@ -38,8 +39,10 @@ void leave_out(Moves& shares, const Clearing& clearing, const Fill& fill, double
     share_out(shares, not_grown, growth);
     // Those who leave go without the rest only as far as the account's position was to become smaller. Where they would
     // have made it larger, siblings have outgrown the account: it falls to them, with what else remains of the fill.
-    const double rest = missing - not_grown, before = clearing.position(fill.symbol),
-                 target = before + sum(shares), now = before + fill.signed_units();
+    const double rest = missing - not_grown;
+    if (flow.is_at_venue) return share_out(shares, rest, traded_on(side));
+    const double before = clearing.position(fill.symbol), target = before + sum(shares),
+                 now = before + fill.signed_units();
     share_out(shares, rest * target >= 0.0 ? rest : now * target < 0.0 ? now : 0.0, traded_on(side));
 }
 
@@ -54,7 +57,7 @@ Moves shares_of(const Clearing& clearing, const Flow& flow, const Fill& fill) {
     Moves shares = flow.moves;
     revalue(shares, clearing, flow.symbol, due);
     if (const double missing = fill.signed_units() - due; missing != 0.0)
-        leave_out(shares, clearing, fill, missing, side);
+        leave_out(shares, clearing, flow, fill, missing, side);
     // Nobody is brought to a side on which he did not want to be.
     for (std::size_t i = 0; i < shares.size(); ++i) {
         double& share = shares[i].delta;

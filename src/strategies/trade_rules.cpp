@@ -3,6 +3,16 @@
 #include "strategies/position.h"
 
 namespace torvex {
+namespace {
+
+// Where a venue can't be reached, an order waits for longer than the next bar.
+bool awaits_end(const Wallet& account, const Symbol& symbol, const Position& position) {
+    if (is_flat(position.size)) return false;
+    const double awaited = account.awaited(symbol).units;
+    return position.size * awaited <= 0.0 && awaited != account.position(symbol).units;
+}
+
+}  // namespace
 
 void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
     const Size all = Size::position_fraction(1.0);
@@ -50,9 +60,7 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     const MaybeReal size = sizing.value();
     if (!size) return;
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
-    // Where a venue can't be reached, an order that turns the position round waits for longer than a bar.
-    if (!is_flat(position.size) && position.size * account.awaited(symbol).units < 0.0)
-        position.is_ending = true;
+    if (!position.is_ending && awaits_end(account, symbol, position)) position.is_ending = true;
 
     for (const Side side : kSides) {
         if (!say(on(side).enter)) continue;

@@ -254,6 +254,8 @@ TEST_P(Exits, StandLikeAllOrdersWhileTheVenueCannotBeReached) {
     } cases[] = {
         {{"10000", "01000", 80, 4}, {"10000", "00000", 95, 6}, "00000", 94, 0},
         {{"01000", "00000", 80, 4}, {"10000", "00000", 95, 6}, "00000", 94, 4},
+        {{"10000", "00000", 80, 4, "01000"}, {"10000", "00000", 80, 6}, "00000", 79, 0},
+        {{"10110", "01000", 80, 4}, {"01000", "00000", 80, 6}, "00000", 100, 10},
         {{"10000", "00000", 80, 4, "00100", "01000"}, {"10000", "00000", 95, 6}, "00000", 94, -4},
         {{"10000", "01000", 80, 490}, {"10000", "00000", 80, 10}, "00110", 130, 10},
         {{"10000", "00000", 80, 490, "00000", "01000"}, {"10000", "00000", 80, 10}, "00110", 130, -420},
@@ -321,6 +323,19 @@ TEST_P(Exits, EndWhatIsLeftOfAPositionThatIsTurnedRound) {
         for (int day = 0; day < 2; ++day) life.live();
         EXPECT_LE(life.owned(), 6);
     }
+}
+
+// He is short, and so the account would have more of that.
+TEST_P(Exits, CoverNothingOfASibling) {
+    if (GetParam().is_spot) return;
+    Days life(GetParam(), {{"10000", "01000", 80, 4}, {"00000", "00000", 80, 6, "00000", "10000"}});
+    life.exchange.trade_as_user(life.coin, -1);
+    life.live();
+    life.exchange.parts = life.exchange.cut_offs = 1;
+    life.live();
+    life.exchange.parts = 0;
+    for (int day = 0; day < 2; ++day) life.live();
+    EXPECT_EQ(life.owned(), -6);
 }
 
 // It would sell what a sibling buys on the same bar.
