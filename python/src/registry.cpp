@@ -7,7 +7,7 @@
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
 #include "python/src/sources/clients.h"
-#include "python/src/spec/runs.h"
+#include "python/src/spec/documents.h"
 #include "python/src/strategies/builders.h"
 #include "python/src/sweep/optimize.h"
 #include "python/src/sweep/score_classes.h"

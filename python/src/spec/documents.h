@@ -41,6 +41,9 @@ struct SpecHole {
 Functions load_functions();
 Functions check_functions();
 Functions grammar_functions();
+Functions overlap_functions();
+
+Functions run_methods();  // of StrategySpec
 
 template <>
 const ClassRow& class_row<StrategySpec>();

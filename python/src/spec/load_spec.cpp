@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "python/src/spec/runs.h"
+#include "python/src/spec/documents.h"
 #include "python/src/strategies/resumable_run.h"
 #include "python/src/toolkit/json.h"
 #include "spec/document/open_params.h"

@@ -2,7 +2,7 @@
 #include "evaluation/overlap.h"
 
 #include "python/src/feed/input.h"
-#include "python/src/spec/runs.h"
+#include "python/src/spec/documents.h"
 
 namespace torvex::python {
 namespace {

@@ -1,11 +1,10 @@
 // StrategySpec.run and StrategySpec.evaluate.
-#include "python/src/spec/runs.h"
-
 #include "evaluation/significance.h"
 #include "evaluation/year_doubts.h"
 #include "metrics/windows.h"
 #include "python/src/metrics/metric_classes.h"
 #include "python/src/report/report_classes.h"
+#include "python/src/spec/documents.h"
 #include "python/src/strategies/run.h"
 #include "python/src/toolkit/json.h"
 

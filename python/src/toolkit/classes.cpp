@@ -1,7 +1,6 @@
 #include "python/src/toolkit/classes.h"
 
 namespace torvex::python {
-
 namespace {
 
 // A text with its last line: the class of what comes back, which is empty where it depends on the value.
@@ -18,6 +17,18 @@ auto* kept(const std::vector<Row>& rows) {
     for (const Row& row : rows) entries.push_back(entry_of(row));
     entries.push_back({});
     return entries.data();
+}
+
+struct Absent {
+    const char *name, *advice;
+};
+PyObject* refuse_absent(PyObject* self, void* row) {
+    const auto& [name, advice] = *static_cast<const Absent*>(row);
+    const Ref module = attribute(reinterpret_cast<PyObject*>(Py_TYPE(self)), "__module__");
+    raise_with_notes(
+        PyExc_AttributeError,
+        fill("'{}.{}' object has no attribute '{}'", text_of(module.get()), type_name_of(self), name),
+        {advice});
 }
 
 }  // namespace
@@ -43,22 +54,6 @@ void raise_not_constructible(const ClassRow& row) {
     if (row.advice) notes.emplace_back(row.advice);
     raise_with_notes(PyExc_TypeError, fill("cannot create '{}.{}' instances", row.module, row.name), notes);
 }
-
-namespace {
-
-struct Absent {
-    const char *name, *advice;
-};
-PyObject* refuse_absent(PyObject* self, void* row) {
-    const auto& [name, advice] = *static_cast<const Absent*>(row);
-    const Ref module = attribute(reinterpret_cast<PyObject*>(Py_TYPE(self)), "__module__");
-    raise_with_notes(
-        PyExc_AttributeError,
-        fill("'{}.{}' object has no attribute '{}'", text_of(module.get()), type_name_of(self), name),
-        {advice});
-}
-
-}  // namespace
 
 // The interpreter keeps both.
 Property absent(const char* name, const char* advice) {
