@@ -8,6 +8,16 @@
 
 namespace torvex {
 
+// Whether some reals are surely numbers. A NaN among them would make their sum NaN, and four sums go side by side.
+inline bool are_numbers(const double* first, std::size_t distance, std::size_t size) {
+    std::array<double, 4> sums{};
+    for (; size >= 4; size -= 4, first += 4 * distance) {
+        for (std::size_t i = 0; i < 4; ++i) sums[i] += first[i * distance];
+    }
+    for (; size > 0; --size, first += distance) sums[0] += *first;
+    return !std::isnan((sums[0] + sums[1]) + (sums[2] + sums[3]));
+}
+
 class Bars {
 public:
     // Where the open, high, low, close and volume of the first bar lie.
@@ -25,14 +35,8 @@ public:
     std::size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }
 
-    // Whether each of them has a price for certain, as a close is one. They are looked at in pairs, which takes half as long.
-    bool have_closes() const {
-        const double* close = first_[3];
-        for (std::size_t left = size_; left > 1; left -= 2, close += 2 * stride_) {
-            if (std::isunordered(close[0], close[stride_])) return false;
-        }
-        return size_ % 2 == 0 || !std::isnan(*close);
-    }
+    // Whether each of them has a price for certain, as a close is one.
+    bool have_closes() const { return are_numbers(first_[3], stride_, size_); }
 
     // Whoever reads one price of it loads no other.
     Candle operator[](std::size_t bar) const {

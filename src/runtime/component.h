@@ -14,9 +14,10 @@ struct Component {
     std::size_t line;
 
     double push(const Lines& lines) const { return lines[line]; }
-    void push_slice(const Slice<Lines>& lines, MaybeReal* outputs) const {
+    void push_all(const Slice<Lines>& lines, MaybeReal* outputs) const {
         std::ranges::copy(lines.line(line), outputs);
     }
+    static bool is_full() { return true; }
     Readiness readiness(Readiness multi) const { return multi; }
 };
 

@@ -35,14 +35,13 @@ public:
     }
 
     void work_out(Chain chain, const std::atomic<bool>& stop) {
-        values_.reserve(bars_.size());
-        MaybeReal slice[kSlice];
-        for (std::span<const Snapshot> left = bars_; !left.empty();) {
+        values_ = std::make_unique_for_overwrite<MaybeReal[]>(bars_.size());
+        for (std::size_t at = 0; at < bars_.size(); at += kSlice) {
             if (stop) throw Stopped("interrupted");
-            const std::size_t count = std::min(kSlice, left.size());
-            const Slice<double> values = chain->update_slice(left.first(count), slice);
-            values_.insert(values_.end(), values.begin(), values.end());
-            left = left.subspan(count);
+            MaybeReal* const room = &values_[at];
+            const Slice<double> values =
+                chain->update_slice(bars_.subspan(at, std::min(kSlice, bars_.size() - at)), room);
+            if (values.data() != room) std::ranges::copy(values, room);
         }
     }
 
@@ -63,7 +62,7 @@ private:
 
     std::span<const Snapshot> bars_;
     std::vector<SeriesSet> series_;  // that are lent
-    std::vector<MaybeReal> values_;
+    std::unique_ptr<MaybeReal[]> values_;
 };
 
 class KnownValues::Reader final : public Cloned<Reader, Snapshot, double> {

@@ -110,11 +110,6 @@ public:
 
     // Flattened, so that a local core can live in registers for the whole slice.
     [[gnu::flatten]] void push_slice(std::size_t count, Slice<Ins>... inputs, RoomOf<Out> outputs) override {
-        if constexpr (requires { core_.push_slice(inputs..., outputs); }) {
-            core_.push_slice(inputs..., outputs);
-            if (count) value_ = outputs[count - 1];
-            return;
-        }
         Core core = std::move(core_);
         if constexpr (requires { core.push_all(inputs..., outputs); }) {
             if (count && core.is_full() && (are_there(inputs) && ...)) {
@@ -241,23 +236,6 @@ private:
     }
     static Maybe<Out> without(const Maybe<Ins>&... inputs) {
         return lacks_source(inputs...) ? Maybe<Out>(no_bar) : Maybe<Out>();
-    }
-
-    // Whether none of them is missing. A missing real would make a sum NaN, as would any other NaN. Four sums go side by side.
-    static bool are_there(const Slice<double>& reals) {
-        std::array<double, 4> sums{};
-        std::size_t i = 0;
-        for (; i + 4 <= reals.size(); i += 4) {
-            for (std::size_t k = 0; k < 4; ++k) sums[k] += *reals[i + k];
-        }
-        for (; i < reals.size(); ++i) sums[0] += *reals[i];
-        return !std::isnan((sums[0] + sums[1]) + (sums[2] + sums[3]));
-    }
-    static bool are_there(const Slice<Candle>& bars) {
-        for (std::size_t i = 0; i < bars.size(); ++i) {
-            if (!bars[i]) return false;
-        }
-        return true;
     }
 
     // Whether there is a new value, or else the output is left as it was.

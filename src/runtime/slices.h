@@ -21,6 +21,7 @@ public:
     std::size_t size() const { return bars_.size(); }
     Maybe<Candle> operator[](std::size_t i) const { return bars_[i]; }
     Maybe<Candle> back() const { return (*this)[size() - 1]; }
+    const Bars& bars() const { return bars_; }
 
 private:
     Bars bars_;
@@ -71,6 +72,13 @@ template <class Out>
 using Slice = If<Out, Candle, MaybeBars, If<Out, Lines, MaybeLines, std::span<const Maybe<Out>>>>;
 template <class Out>
 using RoomOf = If<Out, Lines, LineColumns, Maybe<Out>*>;
+
+// Whether none of them is missing for certain: whatever marks that is a NaN.
+inline bool are_there(std::span<const MaybeReal> reals) {
+    return are_numbers(&**reals.data(), 1, reals.size());
+}
+inline bool are_there(const MaybeBars& bars) { return bars.bars().have_closes(); }
+inline bool are_there(const MaybeLines& lines) { return are_there(lines.line(0)); }
 
 // Room for one slice of outputs. It is not filled ahead, which would take as long as many an indicator.
 template <class Out>

@@ -136,6 +136,11 @@ std::optional<std::size_t> CandleColumns::find_row(auto is_odd) {
 }
 
 std::optional<Gap> CandleColumns::find_gap() {
+    // Nearly always a look at each column tells that there is none.
+    const auto is_whole = [&](const auto& column) {
+        return !column || are_numbers(column->values().data(), 1, looked_at());
+    };
+    if (is_whole(&close_) && is_whole(open_) && is_whole(high_) && is_whole(low_)) return std::nullopt;
     const auto row = find_row([](const Candle& bar) { return gap_in(bar) != nullptr; });
     if (!row) return std::nullopt;
     return Gap{*row, doubt_about_gap(gap_in(slice(*row, 1)[0]), fill("row {}", *row))};

@@ -38,6 +38,9 @@ public:
     }
     Maybe<Out>* room(std::size_t at, std::size_t line = 0) { return outputs_ + line * rows_ + at; }
     void write(std::size_t at, Slice<Out> outputs, std::size_t line = 0) {
+        if constexpr (std::is_same_v<Out, double>) {
+            if (outputs.data() == room(at, line) && are_there(outputs)) return;
+        }
         std::ranges::transform(outputs, room(at, line),
                                [](Maybe<Out> output) { return output.value_or(Element<Out>::nothing); });
     }
@@ -103,8 +106,7 @@ Ref feed(AnyMulti& handle, PyObject* data) {
             return room;
         },
         [&](std::size_t at, Slice<Lines> outputs) {
-            // They are missing together.
-            if (std::ranges::all_of(outputs.line(0), [](MaybeReal first) { return first.has_value(); })) return;
+            if (are_there(outputs)) return;  // and lie in their room
             for (std::size_t line = 0; line < lines; ++line) columns.write(at, outputs.line(line), line);
         });
 
