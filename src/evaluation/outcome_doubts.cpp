@@ -258,6 +258,17 @@ Doubts no_volume(const EndedRun& run) {
     return {kNoVolume};
 }
 
+// An entry and an exit that hold together take turns, bar by bar, which is free as long as nobody has set costs.
+Doubts disputed_positions(const EndedRun& run) {
+    constexpr std::size_t some = 10;
+    const auto& [symbol, exits] = run.rules.disputed;
+    if (exits < some || 6 * exits < run.report.fills.size()) return {};
+    return {fill(
+        "{} positions in {} were closed while `enter` held on, and began anew a bar later: an entry and an exit that hold together "
+        "take turns. An `enter` that wants `exit` not to hold waits for its end",
+        exits, symbol)};
+}
+
 // Told where nothing else explains it. A few bars may well pass without a trade.
 Doubts no_trade(const EndedRun& run) {
     constexpr std::size_t few = 20;
@@ -277,9 +288,9 @@ Doubts no_trade(const EndedRun& run) {
                  report.rejections.size(), bar, rejection.symbol.str(), text(rejection.error))};
 }
 
-constexpr Doubts (*kDoubts[])(const EndedRun&) = {long_wait,     worthless,     stranded,      short_of_cash,
-                                                  short_of_room, idle_children, passed_levels, passed_spreads,
-                                                  tiny_moves,    no_volume,     lost_size};
+constexpr Doubts (*kDoubts[])(const EndedRun&) = {
+    long_wait,     worthless,      stranded,   short_of_cash, short_of_room, idle_children,
+    passed_levels, passed_spreads, tiny_moves, no_volume,     lost_size,     disputed_positions};
 
 }  // namespace
 
@@ -316,6 +327,8 @@ void take_end(const Strategy& strategy, KnownRules& known) {
     each_rule(strategy, [&](const RuleFacts& rule) {
         if (rule.basket) known.asked = std::fmax(known.asked, rule.basket->asked());
         const Symbol* symbol = rule.symbol ? rule.symbol : rule.left;
+        if (rule.position && rule.symbol && (*rule.position)->disputed > known.disputed.exits)
+            known.disputed = {rule.symbol->str(), (*rule.position)->disputed};
         const bool goes_by_trades =
             rule.use == RuleFacts::Use::size && !rule.constant && !rule.shape.reads_input;
         if (goes_by_trades && symbol && rule.value == 0.0) known.without_size.insert(*symbol);

@@ -55,6 +55,10 @@ struct KnownRules {
     // At the end: a size that goes by the strategy's own trades is 0, and what a basket asked for.
     std::set<Symbol> without_size{};
     double asked = 0.0;  // times what the account can carry
+    struct Disputed {
+        std::string symbol{};
+        std::size_t exits = 0;  // while the entry held on
+    } disputed{};               // most of all symbols
 };
 KnownRules known_rules(const BegunRun& run, const Doubts& told);
 void take_end(const Strategy& strategy, KnownRules& known);

@@ -19,6 +19,8 @@ struct Position {
     std::optional<double> most{};  // that was held: see after_fill
 
     bool is_read = true;  // by anybody, who wants to know the extremes
+    std::uint32_t disputed =
+        0;  // exits of the whole run that closed it while its entry held on: it begins anew a bar later
 
     bool is_long() const { return size > kFlat; }
     bool is_short() const { return size < -kFlat; }
@@ -31,7 +33,7 @@ struct Position {
     }
     void update(const Candle& bar);
     void pass(std::span<const Candle> bars);  // one after another
-    void clear() { *this = {.is_read = is_read}; }
+    void clear() { *this = {.is_read = is_read, .disputed = disputed}; }
 
     bool is_to_close() const { return is_left_over && !is_ending; }
 

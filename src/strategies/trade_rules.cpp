@@ -78,6 +78,7 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
             continue;
         }
         if (say(on(side).exit) || position.is_to_close()) {
+            position.disputed += say(on(side).enter);
             account.close(symbol);
             account.cancel_protective(symbol);
             return position.leave();

@@ -9,6 +9,8 @@ os.environ["PYTHONWARNINGS"] = "error::UserWarning"
 
 
 def pytest_configure(config):
-    """A test says which warnings it provokes. Times are easier to read in tests where they begin at 0."""
+    """A test says which warnings it provokes. Times are easier to read in tests where they begin at 0, and rules
+    trade more where an entry and an exit hold together."""
     config.addinivalue_line("filterwarnings", "error::UserWarning")
     config.addinivalue_line("filterwarnings", "ignore:the times of the bars are no milliseconds")
+    config.addinivalue_line("filterwarnings", "ignore:.* positions in .* were closed while")

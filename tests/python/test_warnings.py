@@ -304,6 +304,14 @@ def test_a_portfolio_that_waits_for_its_youngest_symbol():
     assert warned(lambda: waiting(100)) == []
 
 
+def test_an_entry_and_an_exit_that_hold_together():
+    """Each bar then opens or closes a position, which is free as long as nobody has set costs."""
+    rises = close() > sma(close(), 5)
+    for exit, is_told in ((t.rsi(close(), 3) > 40, True), (~rises, False)):
+        told = warned(lambda: t.Strategy("GOLD").long_on(rises, exit).run(PaperWallet(1000.0), FRAME))
+        assert ["hold together take turns" in text for text in told] == [True] * is_told
+
+
 def test_a_size_that_has_come_to_nothing():
     """Without a size there are no trades, and without trades no other size."""
     traded = "{root: GOLD, long: {enter: !%s {lhs: close, rhs: !sma {period: 2}}, exit: !%s {lhs: close, rhs: !sma {period: 2}}}, sizing: %s}"
@@ -436,7 +444,8 @@ WAVES = [{"GOLD": Candle(*[100 * 1.002**day + 9 * (day % 60 < 30)] * 4, 1)} for 
 
 
 def searched(rule, snapshots, **settings):
-    return warned(lambda: t.optimize("{root: GOLD, long: %s}" % rule, snapshots, **settings))
+    told = warned(lambda: t.optimize("{root: GOLD, long: %s}" % rule, snapshots, **settings))
+    return [text for text in told if "hold together" not in text]  # as the shortest rules do
 
 
 def test_points_that_are_ranked_by_different_days():
