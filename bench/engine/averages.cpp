@@ -122,7 +122,7 @@ const Comparisons averages([] {
     compare_core("ema(20)", 2.0, Ema(period), ema_by_hand);
     compare_core("rma(20)", 2.0, Rma(period), rma_by_hand);
     compare_core("hma(20)", 2.0, Hma(period), hma_by_hand);
-    compare("macd(12, 26, 9)", 2.0, kBars, macd_in_slices, macd_by_hand);
+    compare("macd(12, 26, 9)", 1.7, kBars, macd_in_slices, macd_by_hand);
     compare_core("log", 2.0, Log(), log_by_hand);
 });
 

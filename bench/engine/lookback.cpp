@@ -40,7 +40,7 @@ void rolling_max_by_hand(double* outputs) {
 const Comparisons lookbacks([] {
     compare_core("cum_sum", 2.0, CumSum{}, sum_by_hand);
     compare_core("diff(20)", 2.0, Diff(period), diff_by_hand);
-    compare_core("rolling_max(20)", 0.5, RollingMax(period), rolling_max_by_hand);
+    compare_core("rolling_max(20)", 0.2, RollingMax(period), rolling_max_by_hand);
     compare_core("rolling_max(1000) against rolling_max(20)", 1.6, RollingMax(1000), [](double* outputs) {
         static const Chain<double, double> short_window = over(RollingMax(20), price());
         short_window->reset();

@@ -84,9 +84,9 @@ void aroon_by_hand(double* outputs) {
 
 const Comparisons oscillators([] {
     compare_core("rsi(14)", 2.0, Rsi(short_period), rsi_by_hand);
-    compare_core("stochastic(14)", 0.7, Stochastic(short_period), stochastic_by_hand);
+    compare_core("stochastic(14)", 0.4, Stochastic(short_period), stochastic_by_hand);
     compare_core("cci(20)", 1.5, Cci(long_period), cci_by_hand);
-    compare_bars("aroon(14)", 1.5, over(Aroon(short_period), each_bar()), aroon_by_hand);
+    compare_bars("aroon(14)", 1.1, over(Aroon(short_period), each_bar()), aroon_by_hand);
 });
 
 }  // namespace

@@ -18,6 +18,11 @@ double true_range_by_hand(const Candle& bar, double before) {
     return std::max({bar.high - bar.low, std::fabs(bar.high - before), std::fabs(bar.low - before)});
 }
 
+void true_ranges_by_hand(double* outputs) {
+    double before = bars()[0].close;
+    for (const Candle& bar : bars()) *outputs++ = true_range_by_hand(bar, std::exchange(before, bar.close));
+}
+
 // Wilder's smoothing in a plain loop; 0 until it is seeded.
 struct Smoothed {
     double length, sum = 0.0, average = 0.0;
@@ -182,17 +187,18 @@ void compare_steps(std::string_view name, double limit, Chain<Candle, Lines> ste
 }
 
 const Comparisons ranges([] {
+    compare_bars("true_range", 2.0, over(make::true_range(), each_bar()), true_ranges_by_hand);
     compare_bars("atr(20)", 2.0, over(make::atr(period), each_bar()), atr_by_hand);
     compare_bars("adx(20)", 2.0, over(make::adx(period), each_bar()), adx_by_hand);
     compare_steps("adx(20) bar by bar against slices", 4.0, over(make::adx(period), each_bar()));
     compare_bars("sar(0.02, 0.2)", 2.0, over(*Sar::with(0.02, 0.2), each_bar()), sar_by_hand);
     compare_bars("vwap(20)", 2.5, over(Vwap(period), each_bar()), vwap_by_hand);
-    compare_bars("obv", 2.0, over(Obv{}, each_bar()), obv_by_hand);
-    compare_bars("mfi(20)", 2.4, over(Mfi(period), each_bar()), mfi_by_hand);
-    compare_bars("bollinger(20)", 2.8,
+    compare_bars("obv", 1.2, over(Obv{}, each_bar()), obv_by_hand);
+    compare_bars("mfi(20)", 2.0, over(Mfi(period), each_bar()), mfi_by_hand);
+    compare_bars("bollinger(20)", 2.4,
                  over(Bollinger(period, 2.0), Chain<Candle, double>(CandleField(BarField::close))),
                  bollinger_by_hand);
-    compare_bars("donchian(20)", 1.0, donchian_of(period), donchian_by_hand);
+    compare_bars("donchian(20)", 0.6, donchian_of(period), donchian_by_hand);
     compare_bars("donchian(1000) against donchian(20)", 1.7, donchian_of(1000), short_donchian);
 });
 

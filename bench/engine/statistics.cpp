@@ -107,12 +107,12 @@ void percentile_of_20(double* outputs) {
 }
 
 const Comparisons statistics([] {
-    compare_core("stddev(20)", 1.5, StdDev(period), stddev_by_hand);
+    compare_core("stddev(20)", 1.2, StdDev(period), stddev_by_hand);
     compare_core("stddev(1000), against (20)", 1.6, StdDev(1000), stddev_of_20);
-    compare_core("zscore(20)", 1.5, ZScore(period), z_score_by_hand);
+    compare_core("zscore(20)", 1.3, ZScore(period), z_score_by_hand);
     compare_core("kurtosis(20)", 1.5, Kurtosis(period), kurtosis_by_hand);
-    compare_chain("correlation(20)", 2.0, over(Correlation(period), price(), price()), correlation_by_hand);
-    compare_chain("linreg(20)", 3.5, over(Component{0}, over(LinReg(period), price())), slope_by_hand);
+    compare_chain("correlation(20)", 1.6, over(Correlation(period), price(), price()), correlation_by_hand);
+    compare_chain("linreg(20)", 3.2, over(Component{0}, over(LinReg(period), price())), slope_by_hand);
     compare_core("percentile(1000), against (20)", 5.0, Percentile(1000, 0.8), percentile_of_20);
 });
 

@@ -48,7 +48,7 @@ def feeds_against_the_engine(columns, engine):
     addresses = [array.ctypes.data_as(ctypes.c_void_p) for array in (bars, outputs)]
     for name, indicator in INDICATORS.items():
         arguments = name.encode(), addresses[0], ctypes.c_size_t(ROWS), addresses[1]
-        compare(name, 2.5, ROWS, lambda: indicator.feed(columns), lambda: engine.run(*arguments))
+        compare(name, 1.2, ROWS, lambda: indicator.feed(columns), lambda: engine.run(*arguments))
 
 
 def feeds_against_pandas(columns):
