@@ -254,6 +254,15 @@ def test_everything_else_gets_numpy():
     assert all(line.base is lines["macd"].base and line.base.shape == (3, 2) for line in lines.values())
 
 
+def test_what_is_missing_is_the_nan_of_numpy():
+    """The engine marks it by NaNs of its own, which another feed would take for bars that lack a series."""
+    columns = frame_of(slice(None))
+    for outputs in (sma(close(), 200).feed(columns), *torvex.bollinger(close(), 200).feed(columns).values()):
+        missing = outputs[numpy.isnan(outputs)]
+        assert len(missing) == 199
+        assert missing.tobytes() == numpy.full(199, numpy.nan).tobytes()
+
+
 def test_without_numpy(monkeypatch, polars):
     series = polars.Series([1.0, 2.0, 3.0])
     monkeypatch.setitem(sys.modules, "numpy", None)
