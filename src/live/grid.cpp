@@ -62,6 +62,10 @@ std::optional<double> parse_num(const Json& value) {
     return std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
+std::optional<double> price_in(const Json& value) {
+    const std::optional<double> price = parse_num(value);
+    return price && is_price(*price) ? price : std::nullopt;
+}
 std::optional<double> amount_of(const Json& value) {
     return value.text() && value.text()->empty() ? std::optional(0.0) : parse_num(value);
 }

@@ -39,6 +39,8 @@ std::string text_of(const Json& value);
 
 // A number that a venue has sent, as text or not. Nothing for what is none, or not finite.
 std::optional<double> parse_num(const Json& value);
+// The same of a price, for which some write 0 where there is none.
+std::optional<double> price_in(const Json& value);
 // The same where venues write an empty text for none. Anything else that can't be read is not known.
 std::optional<double> amount_of(const Json& value);
 

@@ -118,7 +118,7 @@ Legs wanted_legs(const OrderFlow& flow, const Symbol& symbol, const InstrumentGr
     double free = flow.own(symbol);
     if (flow.venue().traits().is_spot) {
         // Coins can leave an account without a trade.
-        free = std::clamp(flow.held(symbol) - flow.missing(symbol), 0.0, free);
+        free = std::fmin(std::fmax(flow.held(symbol) - flow.missing(symbol), 0.0), free);
     }
     for (const LiveOrder& order : flow.state.orders) {  // what limits are to close
         const bool is_limit = order.symbol == symbol && order.kind == OrderKind::limit && flow.is_own(order);
@@ -224,6 +224,20 @@ bool is_all_of_one(const OrderFlow& flow, const Symbol& symbol) {
     return flow.state.run && !rests_once(flow, symbol) && !has_holdings(flow, symbol);
 }
 
+// Places an order for a leg. Where the venue refuses its new price, the one before guards better than nothing.
+Answer<void> place_leg(OrderFlow& flow, const LiveOrder& leg, std::span<const LiveOrder> before) {
+    const Answer<void> placed = flow.place(leg);
+    const auto old = std::ranges::find_if(
+        before, [&](const LiveOrder& order) { return order.kind == leg.kind && order.side == leg.side; });
+    const bool is_refused = !placed && placed.error().sense == LiveError::Sense::refused;
+    if (!is_refused || old == before.end()) return placed;
+    LiveOrder again = leg;
+    again.price = old->price;
+    again.take_profit = old->take_profit;
+    if (const Answer<void> kept = flow.place(again); !kept) flow.log.add(kept.error());
+    return placed;
+}
+
 Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     const auto is_resting_leg = rests_for(flow, symbol);
     SymbolTable<Guards>& all_guards = flow.trader().guards;
@@ -246,7 +260,8 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     if (!is_flat(flow.missing(symbol)) && std::ranges::any_of(flow.state.orders, is_resting_leg)) return {};
 
     Legs wanted;
-    bool has_looked = false;  // at the price
+    std::vector<LiveOrder> before;  // that others are to replace
+    bool has_looked = false;        // at the price
     for (double position = std::nan("");
          position != flow.own(symbol);) {  // it changes where a stop trades meanwhile
         position = flow.own(symbol);
@@ -260,7 +275,9 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
         }
         std::set<std::string> outdated;
         for (const LiveOrder& order : flow.state.orders) {
-            if (is_resting_leg(order) && !serving.contains(order.client_id)) outdated.insert(order.client_id);
+            if (!is_resting_leg(order) || serving.contains(order.client_id)) continue;
+            outdated.insert(order.client_id);
+            before.push_back(order);
         }
         // Between two stops that rest one after the other, a process could die. Of two that rest together, the second finds
         // nothing left to reduce.
@@ -277,7 +294,7 @@ Answer<void> fit_legs(OrderFlow& flow, const Symbol& symbol) {
     // Where one is refused, such as for want of free coins, another may still find room.
     Answer<void> told;
     for (const LiveOrder& leg : wanted.resting) {
-        const Answer<void> placed = flow.place(leg);
+        const Answer<void> placed = place_leg(flow, leg, before);
         if (!placed && told) told = placed;
         if (!placed && placed.error().sense != LiveError::Sense::refused) break;
     }

@@ -35,6 +35,8 @@ Answer<void> OrderFlow::read() {
         const std::uint64_t news = news_;
         Answer<VenueAccount> account = fetch_account();
         if (!account) return std::unexpected(account.error());
+        if (state.run && !account->has_money)
+            return decode_error("the venue tells nothing of the account's money", Sense::unclear);
         account->leverage.merge(account_.leverage);  // the venue tells that of positions alone
         account_ = std::move(*account);
         if (const Status own = check_owner(state); !own) return refused(own.error().text());
@@ -190,7 +192,7 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
     for (VenueFill& fill : fills) {
         if (!seen.ids.by_id.emplace(fill.fill_id, fill.time).second) continue;
         since = std::max(since, fill.time - kOverlap);
-        if (is_first_look || state.own_ids.contains(fill.order_id)) continue;
+        if (is_first_look || fill.units <= 0.0 || state.own_ids.contains(fill.order_id)) continue;
         move(fill.symbol, toward(fill.side, fill.units), fill.time);
         state.others_fills.push_back(std::move(fill));
     }

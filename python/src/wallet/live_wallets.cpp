@@ -99,7 +99,9 @@ const ClassRow& class_row<OkxWallet>() {
         "A real account that trades perpetual swaps on OKX, for USDT.\n\n"
         "Symbols are written as the venue does, \"BTC-USDT-SWAP\", and amounts are in coins. The account's position mode\n"
         "has to be net, and its account mode must have swaps. Accounts of the EEA have none. A key is known in its own region\n"
-        "alone, whose `host` is \"www.okx.com\" unless you name another, such as \"app.okx.com\" for the US.\n\n"
+        "alone, whose `host` is \"www.okx.com\" unless you name another, such as \"app.okx.com\" for the US.\n"
+        "What coins of your own that you sell there bring during a run counts as the run's money: give runs an account of\n"
+        "their own.\n\n"
         "    wallet = OkxWallet.demo(api_key, api_secret, passphrase)\n"
         "    wallet.update(\"BTC-USDT-SWAP\", 64_000.0)\n"
         "    wallet.set(\"BTC-USDT-SWAP\", \"buy\", Size.value_frac(0.5))" +

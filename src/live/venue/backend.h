@@ -37,7 +37,8 @@ struct VenueHolding {
 struct VenueAccount {
     std::string owner{};  // something by which it is known again, and that is no secret
     double cash = 0.0;
-    double funds = 0.0;                                           // the cash that is free
+    bool has_money = false;  // whether the venue has told of any, and be it 0
+    double funds = 0.0;      // the cash that is free
     std::map<std::string, VenueHolding, std::less<>> holdings{};  // by asset
     std::map<std::string, double, std::less<>> leverage{};        // by symbol, where the venue has any
 };

@@ -178,6 +178,7 @@ Answer<VenueAccount> CoinbaseBackend::fetch_account() {
             return decode_error(fill("the balance of {} can't be read", currency), Sense::unclear);
         const double whole = *free + *held;
         if (currency == quote_ccy_) {
+            account.has_money = true;
             account.cash += whole;
             account.funds += *free;
         } else {
@@ -198,7 +199,7 @@ Answer<SymbolTable<double>> CoinbaseBackend::fetch_prices(std::span<const Symbol
     if (!rows) return decode_error("the list of products can't be read", Sense::unclear);
     SymbolTable<double> prices;
     for (const Json& row : *rows) {
-        if (const auto price = parse_num(row["price"])) prices[Symbol(text_of(row["product_id"]))] = *price;
+        if (const auto price = price_in(row["price"])) prices[Symbol(text_of(row["product_id"]))] = *price;
     }
     return prices;
 }

@@ -230,6 +230,7 @@ Answer<VenueAccount> KrakenBackend::fetch_account() {
             continue;
         }
         const auto part = [&](const char* field) { return parse_num(row[field]).value_or(0.0); };
+        account.has_money = true;
         account.cash += *balance;
         account.funds += *balance + part("credit") - part("credit_used") - part("hold_trade");
     }
@@ -254,7 +255,7 @@ Answer<SymbolTable<double>> KrakenBackend::fetch_prices(std::span<const Symbol> 
     if (!rows->object()) return decode_error("the prices can't be read", Sense::unclear);
     for (const auto& [key, row] : *rows->object()) {
         const Json::List* last = row["c"].list();
-        const auto price = last && !last->empty() ? parse_num(last->front()) : std::nullopt;
+        const auto price = last && !last->empty() ? price_in(last->front()) : std::nullopt;
         for (const std::string& name : names) {
             if (price && find_pair(name) == find_pair(key)) prices[Symbol(name)] = *price;
         }

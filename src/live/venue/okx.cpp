@@ -244,6 +244,7 @@ Answer<VenueAccount> OkxBackend::fetch_account() {
         const auto equity = parse_num(money["eq"]), free = amount_of(money["availBal"]);
         if (currency.empty() || !equity || !free)
             return decode_error("the balance of USDT can't be read", Sense::unclear);
+        account.has_money = true;
         account.cash = *equity;
         account.funds = *free;
     }
@@ -296,7 +297,7 @@ Answer<SymbolTable<double>> OkxBackend::fetch_prices(std::span<const Symbol> sym
         const bool is_asked_for = std::ranges::find(symbols, symbol) != symbols.end();
         if (lacks(row, {"instId"}) || (is_asked_for && lacks(row, {"last"})))
             return decode_error(fill("the price of {} can't be read", symbol.str()), Sense::unclear);
-        if (const auto price = parse_num(row["last"]); price && is_asked_for) prices[symbol] = *price;
+        if (const auto price = price_in(row["last"]); price && is_asked_for) prices[symbol] = *price;
     }
     return prices;
 }

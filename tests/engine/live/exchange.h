@@ -47,7 +47,8 @@ public:
     // An error in the venue's words, or nothing.
     const char* add(Order order) {
         const double position = positions[order.symbol];
-        if (order.symbol == refused) return "not allowed to trade this instrument";
+        if (order.symbol == refused || order.price == refused_price)
+            return "not allowed to trade this instrument";
         if (order.units < 1e-9) return "the size is too small";
         if (is_spot && order.side == Side::sell && order.units > position - reserved(order.symbol) + 1e-9) {
             return "insufficient coins";
@@ -167,6 +168,7 @@ public:
     std::vector<std::pair<std::int64_t, double>> transfers;  // of the user's money
     bool has_children = false;
     std::optional<Symbol> refused{};  // to everybody
+    double refused_price = -1;
     std::uint64_t last_nonce = 0;
     std::size_t tokens = 0;  // that were good
     double asked = 0;        // how much, lately

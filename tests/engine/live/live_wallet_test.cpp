@@ -667,6 +667,38 @@ TEST_P(LiveWallets, KeepTheStopOfAPositionThatCouldNotBeClosed) {
     EXPECT_EQ(resting(), "");
 }
 
+TEST_P(LiveWallets, KeepTheStopThatWasToBeMovedWhereTheNewOneIsRefused) {
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    exchange.refused_price = 95;
+    EXPECT_FALSE(wallet.set_stop(coin, 95, Size::position_fraction(1.0)));
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    exchange.refused_price = -1;
+    feed(100);
+    EXPECT_EQ(resting(), "sell 2 stop at 95");
+}
+
+TEST_P(LiveWallets, TakeNoPriceAndNoMoneyForNothing) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    market.network.is_unanswered = [&](const http::Request& request) {
+        const bool asks = std::ranges::any_of(std::array{"market/tickers", "public/Ticker", "market/products"},
+                                              [&](const char* path) { return request.address.contains(path); });
+        exchange.prices[coin] = asks ? 0 : 100;
+        return false;
+    };
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    market.network.is_unanswered = nullptr;
+    exchange.prices[coin] = 100;
+    EXPECT_EQ(resting(), "sell 2 stop at 90");
+    market.network.hides_money = true;
+    feed(100);
+    EXPECT_NEAR(wallet.equity(), 100'000, 1);
+    EXPECT_FALSE(wallet.errors().empty());
+}
+
 TEST_P(LiveWallets, KeepTheStopOfWhatASaleHasLeft) {
     wallet.begin_run({});
     feed(100);

@@ -52,6 +52,7 @@ public:
     std::int64_t blind_until = 0;  // when the venue knows again what is held
     std::int64_t slowness = 0;     // how long the venue takes for an answer
     std::int64_t clock_error = 0;  // how far the account's clock is ahead
+    bool hides_money = false;      // whether balances lack it
 
 private:
     struct Delayed {
@@ -136,11 +137,20 @@ private:
                                    [&](const char* path) { return request.address.contains(path); });
     }
 
+    static bool asks_for_money(const http::Request& request) {
+        return std::ranges::any_of(std::array{"account/balance", "BalanceEx", "brokerage/accounts"},
+                                   [&](const char* path) { return request.address.contains(path); });
+    }
+
     http::Response answer(const http::Request& request) {
         const bool is_wrong = exchange_.now < blind_until && asks_for_holdings(request);
         auto held = is_wrong ? std::exchange(exchange_.positions, {}) : std::map<Symbol, double>();
         http::Response response = server_(exchange_, request);
         if (is_wrong) exchange_.positions = std::move(held);
+        if (hides_money && asks_for_money(request)) {
+            for (std::size_t at; (at = response.body.find("USD")) != std::string::npos;)
+                response.body.replace(at, 3, "CHF");
+        }
         // What everybody may read comes out of a cache.
         const std::time_t age = request.headers.empty() ? 300 : 0, seconds = exchange_.now / 1000 - age;
         if (age > 0) response.headers.push_back({"age", std::to_string(age)});
