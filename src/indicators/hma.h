@@ -21,6 +21,14 @@ struct Hma {
         const MaybeReal near = half.push(x), far = full.push(x);
         return near && far ? smooth.update((*near + *near) - *far) : MaybeReal();
     }
+    void push_all(const Slice<double>& x, MaybeReal* outputs) {
+        MaybeReal near[kSlice], far[kSlice];
+        half.push_slice(x.size(), x, near);
+        full.push_slice(x.size(), x, far);
+        for (std::size_t i = 0; i < x.size(); ++i) near[i] = (*near[i] + *near[i]) - *far[i];
+        smooth.update_all({near, x.size()}, outputs);
+    }
+    bool is_full() const { return smooth.is_full(); }
     Readiness readiness(Readiness source) const { return full.readiness(source).then(smooth.period() - 1); }
 
     static constexpr auto stages() { return std::tuple{state("half", &Hma::half), state("full", &Hma::full)}; }

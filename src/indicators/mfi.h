@@ -27,8 +27,7 @@ struct Mfi {
         // The same three prices may add up to another sum in another order.
         const double least = kPriceRounding * std::fabs(typical);
         negative.update(value_if(move < -least, 1.0) * flow);
-        positive.update(value_if(move > least, 1.0) * flow);
-        if (!positive.is_full()) return {};
+        if (!positive.update(value_if(move > least, 1.0) * flow)) return {};
 
         const double in = positive.sum(), out = negative.sum();
         if (!std::isfinite(in + out)) return std::numeric_limits<double>::quiet_NaN();

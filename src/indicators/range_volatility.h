@@ -15,8 +15,7 @@ struct RangeVolatility {
     explicit RangeVolatility(std::size_t period) : terms(period) {}
 
     MaybeReal push(const Candle& bar) {
-        terms.update(Estimator::term(bar));
-        if (!terms.is_full()) return {};
+        if (!terms.update(Estimator::term(bar))) return {};
         const double variance = terms.mean() * Estimator::scale;
         // Only a bar whose prices contradict each other, such as a high below the open, has a negative term.
         return variance < 0.0 && std::isfinite(variance) ? 0.0 : std::sqrt(variance);

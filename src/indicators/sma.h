@@ -12,10 +12,7 @@ struct Sma {
 
     explicit Sma(std::size_t period) : stats(period) {}
 
-    MaybeReal push(double x) {
-        stats.update(x);
-        return stats.is_full() ? MaybeReal(stats.mean()) : MaybeReal();
-    }
+    MaybeReal push(double x) { return stats.update(x) ? MaybeReal(stats.mean()) : MaybeReal(); }
     Readiness readiness(Readiness source) const { return source.then(stats.period() - 1); }
     static constexpr auto fields() { return std::tuple{state("stats", &Sma::stats)}; }
 };

@@ -35,7 +35,7 @@ struct Vwap {
     void push_all(const Slice<Candle>& bars, MaybeReal* prices) {
         window.update_all(
             bars.size(), [&](std::size_t i) { return traded(*bars[i]); },
-            [prices](std::size_t i, const Sums& sums) { prices[i] = sums.price(); });
+            [prices](std::size_t i, const Sums& sums, const Traded&) { prices[i] = sums.price(); });
         keep(window.whole());
     }
     bool is_full() const { return window.is_full(); }

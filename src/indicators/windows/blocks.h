@@ -41,7 +41,8 @@ public:
         window_.push(sample);
         return window_.is_full();
     }
-    // The same for several samples while it is full, each of which is sample(i): calls read(i, whole) for each.
+    // The same for several samples while it is full, each of which is sample(i): calls
+    // read(i, whole, origin) for each.
     void update_all(std::size_t count, auto sample, auto read) {
         for (std::size_t i = 0; i < count;) {
             const std::size_t slot = window_.next_slot(), end = i + std::min(count - i, period() - slot);
@@ -52,7 +53,7 @@ public:
             for (const Sample origin = origin_; i < end; ++i) {
                 *held = sample(i);
                 beginning = beginning + Part::of(*held++, origin);
-                read(i, *++later + beginning);
+                read(i, *++later + beginning, origin);
             }
             beginning_ = beginning;
         }

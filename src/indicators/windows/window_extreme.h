@@ -59,8 +59,8 @@ public:
     // The same for several numbers at once, each of which is sample(i).
     void update_all(std::size_t count, auto sample, auto* extremes) {
         count_ += count;
-        samples_.update_all(count, sample,
-                            [extremes](std::size_t i, const Part& whole) { extremes[i] = whole.value; });
+        samples_.update_all(
+            count, sample, [extremes](std::size_t i, const Part& whole, double) { extremes[i] = whole.value; });
     }
     bool is_full() const { return samples_.is_full(); }
     // How many samples ago the extreme was pushed.

@@ -18,7 +18,7 @@ public:
     void update_all(std::span<const MaybeReal> x, auto read) {
         sums_.update_all(
             x.size(), [x](std::size_t i) { return *x[i]; },
-            [read, share = share_](std::size_t i, const Sums& sums) { read(i, sums.variance(share)); });
+            [read, share = share_](std::size_t i, const Sums& sums, double) { read(i, sums.variance(share)); });
     }
     bool is_full() const { return sums_.is_full(); }
 

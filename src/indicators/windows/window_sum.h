@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "indicators/windows/ring.h"
-#include "indicators/windows/saved_window.h"
 
 namespace torvex {
 
@@ -18,28 +17,20 @@ class WindowSum {
 public:
     explicit WindowSum(std::size_t period) : window_(period) {}
 
-    // Whether the sum was added up anew.
+    // Whether the window is full now.
     bool update(double x) {
         if (!window_.is_full()) {
             sum_ = sum_ + x;
             window_.push(x);
-            largest_ = std::max(largest_, size_of(sum_));
-            return false;
+            note(sum_);
+            return window_.is_full();
         }
         const double oldest = window_.replace_oldest(x);
         sum_ = (sum_ - oldest) + x;
-        largest_ = std::max(largest_, size_of(sum_));
-        // One that isn't finite overflows here, and stays so while the value is held that makes it so. Even a few values as
-        // large as this add up to infinity.
-        const bool is_dwarfed = size_of(sum_) + k64Times < largest_;
-        if (is_dwarfed && (std::isfinite(sum_) || !(std::fabs(oldest) <= 1e300))) [[unlikely]]
-            return add_up(), true;
-        return false;
-    }
-
-    void add_up() {
-        sum_ = sum_of(window_.runs());
-        largest_ = size_of(sum_);
+        // One comparison finds what is larger than ever, and what is dwarfed by that.
+        if (largest_ - size_of(sum_) > k64Times) [[unlikely]]
+            look_at(oldest);
+        return true;
     }
 
     std::size_t period() const { return window_.capacity(); }
@@ -53,28 +44,25 @@ public:
         largest_ = 0;
         sum_ = 0.0;
     }
-    struct Saved : SavedWindow<double> {
-        double sum = 0.0;
-        MaybeReal largest{};  // where it is more than the sum itself
-
-        static constexpr const char* name = "struct WindowStatsRepr";
-        static constexpr auto fields() {
-            return std::tuple_cat(SavedWindow::fields(), std::tuple{gappy_state("sum", &Saved::sum),
-                                                                    added("largest", &Saved::largest)});
-        }
-    };
-    Saved saved() const;
-    // Whether the saved sum was that of its window.
-    bool resume(const Saved& saved);
-
-    Json save() const { return torvex::save(saved()); }
+    Json save() const;
     Status load(const Json& saved);
 
 private:
     // The power of two alone: so hardly any saved state has to tell the largest, and integers cost each bar less than reals.
-    static constexpr std::uint64_t kExponent = std::uint64_t{0x7FF} << 53, k64Times = std::uint64_t{6} << 53;
-    static std::uint64_t size_of(double sum) { return std::bit_cast<std::uint64_t>(sum) << 1 & kExponent; }
+    static constexpr std::uint64_t k64Times = 6, kNotFinite = 0x7FF;
+    static std::uint64_t size_of(double sum) { return std::bit_cast<std::uint64_t>(sum) >> 52 & kNotFinite; }
+    void note(double sum) { largest_ = std::max(largest_, std::min(size_of(sum), kNotFinite - 1)); }
 
+    // What isn't finite stays so while the value is held that makes it so. Even a few as large as this add up to infinity.
+    void look_at(double oldest) {
+        const bool is_right = std::isfinite(sum_) ? size_of(sum_) > largest_ : std::fabs(oldest) <= 1e300;
+        is_right ? note(sum_) : add_up();
+    }
+    void add_up() {
+        sum_ = sum_of(window_.runs());
+        largest_ = 0;
+        note(sum_);
+    }
     // In the header and without a reference to the window, so that the loop around it can keep everything in registers.
     static double sum_of(std::array<std::span<const double>, 2> runs) {
         double sum = 0.0;

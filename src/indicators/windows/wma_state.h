@@ -1,7 +1,7 @@
 // The last `period` reals and their average, in which the newest weighs `period` times as much as the oldest.
 #pragma once
 
-#include "indicators/windows/window_sum.h"
+#include "indicators/windows/blocks.h"
 
 namespace torvex {
 
@@ -13,51 +13,45 @@ public:
 
     // The average once `period` samples have been pushed.
     MaybeReal update(double x) {
-        follow(x);
-        if (equal_ >= period()) [[unlikely]] {
-            if (equal_ == period()) add_up(x);
-            return x;
-        }
-        if (!plain_.is_full()) [[unlikely]] {
-            plain_.update(x);
-            weighted_ = static_cast<double>(plain_.window().size()) * x + weighted_;
-            return plain_.is_full() ? MaybeReal(weighted_ / total_weight_) : MaybeReal();
-        }
-        // Taking the plain sum away lowers the weight of every sample by one, and takes in its rounding errors on each bar.
-        weighted_ = (weighted_ - plain_.sum()) + newest_weight_ * x;
-        if (plain_.update(x)) [[unlikely]]
-            weighted_ = weighted_sum_of(plain_.window().runs());
-        return weighted_ / total_weight_;
+        return sums_.update(x) ? MaybeReal(average(sums_.whole(), sums_.origin(), most_, share_)) : MaybeReal();
     }
-    std::size_t period() const { return plain_.period(); }
+    // The same for several at once.
+    void update_all(std::span<const MaybeReal> x, MaybeReal* averages) {
+        sums_.update_all(
+            x.size(), [x](std::size_t i) { return *x[i]; },
+            [averages, most = most_, share = share_](std::size_t i, const Sums& sums, double origin) {
+                averages[i] = average(sums, origin, most, share);
+            });
+    }
+    bool is_full() const { return sums_.is_full(); }
+    std::size_t period() const { return sums_.period(); }
 
-    void clear();
+    void clear() { sums_.clear(); }
     Json save() const;
     Status load(const Json& saved);
 
 private:
-    void follow(double x) {
-        equal_ = x == newest_ ? equal_ + 1 : 1;
-        newest_ = x;
-    }
-    void add_up(double x) {
-        plain_.update(x);
-        plain_.add_up();
-        weighted_ = weighted_sum_of(plain_.window().runs());
-    }
-    static double weighted_sum_of(std::array<std::span<const double>, 2> runs) {
-        double sum = 0.0, weight = 0.0;
-        for (const auto run : runs) {
-            for (const double value : run) sum = ++weight * value + sum;
+    // Of distances from the origin. `running` adds up the plain sums on the way, so that what came in first weighs the most: in
+    // the end of a block that is the newest sample, as it should be, and in the beginning the oldest. Taken from period + 1
+    // times the plain sum, the beginning's weights are right, too.
+    struct Sums {
+        double plain = 0.0, running = 0.0;
+
+        static double of(double x, double origin) { return x - origin; }
+        friend Sums operator+(const Sums& sums, double x) {
+            return {sums.plain + x, sums.running + (sums.plain + x)};
         }
-        return sum;
+        friend Sums operator+(double x, const Sums& newer) { return newer + x; }
+        friend Sums operator+(const Sums& older, const Sums& newer) {
+            return {newer.plain, older.running - newer.running};
+        }
+    };
+    static double average(const Sums& sums, double origin, double most, double share) {
+        return origin + (sums.plain * most + sums.running) * share;
     }
 
-    WindowSum plain_;
-    double weighted_ = 0.0;
-    double newest_weight_, total_weight_;
-    double newest_ = std::numeric_limits<double>::quiet_NaN();
-    std::size_t equal_ = 0;  // of the newest samples
+    Blocks<double, Sums> sums_;
+    double most_, share_;  // one more than the greatest weight, and the share of the oldest sample
 };
 
 }  // namespace torvex

@@ -154,6 +154,20 @@ TEST(Averages, ContinueFromAStateThatHeldABadSample) {
     }
 }
 
+TEST(Wma, TakesInNoRoundingErrorsBarByBar) {
+    auto wma = over(Wma(3), Chain<double, double>(Identity<double>()));
+    std::mt19937 random(1);
+    double oldest = 0.0, middle = 0.0, newest = 0.0;
+    for (int i = 0; i < 200'000; ++i) {
+        oldest = std::exchange(middle, newest);
+        newest = 1000.0 + static_cast<double>(random() % 1000) / 7.0;
+        const MaybeReal value = wma->update(newest);
+        if (i > 1) {
+            ASSERT_NEAR(*value, (oldest + 2 * middle + 3 * newest) / 6, 1e-12) << "at " << i;
+        }
+    }
+}
+
 TEST(Hma, RunsItsSourceOnceAndSavesItInBothAverages) {
     const Chain<double, double> number = Identity<double>();
     auto hma = over(Hma(10), over(Ema(3), number));
