@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "portfolio/shares.h"
+
 namespace torvex {
 namespace {
 
@@ -313,7 +315,7 @@ void OrderFlow::spend_guards(const LiveOrder& order, double units) {
     Guards* guards = holding ? &holding->guards : state.trader_of(order).guards.find(order.symbol);
     if (!guards) return;
     // What the venue doesn't take in one order trades in several, one after the other.
-    const bool goes_on = holding && std::fabs(holding->units) > (1.0 - kMateriallyFitted) * order.units;
+    const bool goes_on = holding && std::fabs(holding->units) > (1.0 - kAll) * order.units;
     const bool is_done = order.is_over && !goes_on && is_flat(order.units - order.traded.units, order.units);
     for (std::optional<Guard>* guard : guards->both()) {
         const bool is_meant = *guard && ((*guard)->id == order.id || order.take_profit);

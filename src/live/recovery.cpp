@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "live/order_flow.h"
+#include "portfolio/shares.h"
 
 namespace torvex {
 namespace {
@@ -12,7 +13,6 @@ constexpr std::int64_t kClockError = 60'000;  // what the times in client ids an
 // How far back orders may be unknown though the account was read after them: those of a second process beside this one, and
 // what a busy venue has taken and didn't find.
 constexpr std::int64_t kBeside = 600'000;
-constexpr double kSameSize = 0.001;  // what an order of whole lots may differ by from what it closes
 
 }  // namespace
 
@@ -99,12 +99,16 @@ Guards& OrderFlow::guards_behind(const LiveOrder& leg) {
 // What of a run's position an order of another process closes. It is known by its size.
 LiveHolding* OrderFlow::closed_by(const LiveOrder& order) {
     if (!state.run || order.kind == OrderKind::limit) return nullptr;
-    const auto is_it = [&](const LiveHolding& holding) {
-        return holding.symbol == order.symbol && !holding.guards.is_empty() &&
-               std::fabs(toward(order.side, -holding.units) - order.units) <= kSameSize * order.units;
-    };
-    const auto found = std::ranges::find_if(state.run->holdings, is_it);
-    return found == state.run->holdings.end() ? nullptr : &*found;
+    LiveHolding* closed = nullptr;
+    double least = order.is_leg() ? 1.0 - kAll : kLot;  // that its size may differ by
+    for (LiveHolding& holding : state.run->holdings) {
+        if (holding.symbol != order.symbol || holding.guards.is_empty()) continue;
+        const double off = std::fabs(toward(order.side, -holding.units) / order.units - 1.0);
+        if (off > least || (closed && off == least)) continue;
+        closed = &holding;
+        least = off;
+    }
+    return closed;
 }
 
 // The last stop that was placed is the one that is meant, together with what rests beside it at the same price. A run

@@ -76,7 +76,8 @@ void Clearing::turn_down(const Flow& flow, WalletError error) {
             reject(asked.row, asked.id, flow.symbol, error);
     }
     const auto trades = [](const Move& share) { return !is_flat(share.delta); };
-    if (std::ranges::any_of(shares, trades)) crossed[flow.symbol] = {flow.symbol, shares};
+    if (std::ranges::any_of(shares, trades))
+        crossed[flow.symbol] = {.symbol = flow.symbol, .moves = shares, .is_at_venue = flow.is_at_venue};
 }
 
 std::vector<FillShare> Clearing::close_out() {

@@ -40,10 +40,12 @@ void book(Clearing& clearing, const Move& share, const Fill& fill) {
     const double before = ledger.position(fill.symbol);
     ledger.apply(fill);
     const double after = ledger.position(fill.symbol);
-    if (Flow* flow = clearing.waiting.find(fill.symbol)) {
-        flow->trade_beside(share.row, after - before);
-        const bool has_closed = !share.is_rest && std::fabs(after) < std::fabs(before);
-        if (flow->is_at_venue && has_closed) flow->end_resize(share.row, before);
+    if (Flow* flow = clearing.waiting.find(fill.symbol)) flow->trade_beside(share.row, after - before);
+    if (!share.is_rest && std::fabs(after) < std::fabs(before)) {
+        for (SymbolTable<Flow>* flows : {&clearing.waiting, &clearing.crossed}) {
+            Flow* flow = flows->find(fill.symbol);
+            if (flow && flow->is_at_venue) flow->end_resize(share.row, before);
+        }
     }
     if (after == 0.0) {
         clearing.triggers[share.row].erase(fill.symbol);

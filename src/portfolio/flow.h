@@ -87,9 +87,10 @@ struct Flow {
 
     // A stop has closed a position, or a part, and with that the wish for another size of it.
     void end_resize(std::uint64_t row, double held) {
-        for (const Move& move : moves) {
-            if (move.row == row && move.request && move.request->wants(held))
-                return trade_beside(row, move.delta);
+        for (Move& move : moves) {
+            if (move.row != row || (move.request && !move.request->wants(held))) continue;
+            if (order) return trade_beside(row, move.delta);
+            move.request = {Side::buy, Size::units(0.0), move.id};  // somebody has agreed to trade with him
         }
     }
 

@@ -6,12 +6,11 @@
 namespace torvex {
 namespace {
 
-// What the owner of a holding gets of a fill that closes it. Venues trade whole lots, and what orders come to shifts a little
-// between siblings who resize together: once all of the order has filled, he is out, and what is left falls to his siblings.
+// What the owner of a holding gets of a fill that closes it. Once all of the order has filled, he is out, and what is left falls
+// to his siblings.
 double closed(GuardedHolding& holding, double held, const Fill& fill) {
     const double most = std::fmax(toward(fill.side, -held), 0.0);
-    const bool is_out =
-        fill.requested_units + kFlat >= kMateriallyFitted * std::fmin(std::fabs(holding.units), most);
+    const bool is_out = fill.requested_units + kFlat >= kAll * std::fmin(std::fabs(holding.units), most);
     holding.units += fill.signed_units();
     return toward(fill.side, is_out ? most : std::fmin(fill.units, most));
 }
@@ -52,8 +51,8 @@ Moves reached_by(Clearing& clearing, const Fill& fill) {
     Moves shares;
     double rest = fill.units;
     for (const auto& [level, own] : reached) {
-        const double units = std::fmin(own.delta, rest);
-        rest -= units;
+        const double units = rest >= kAll * own.delta ? own.delta : rest;
+        rest = std::fmax(rest - units, 0.0);
         if (!is_flat(units)) shares.push_back({own.row, toward(fill.side, units), clearing.next_id.take()});
     }
     return shares;

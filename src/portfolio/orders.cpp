@@ -48,6 +48,7 @@ void place(Clearing& clearing, Wallet& account, Net& net, const Terms& terms) {
         clearing.waiting.erase(flow.symbol);
     }
     clearing.crossed.erase(flow.symbol);
+    if (account.outbox()) flow.is_at_venue = true;
     if (net.is_crossed()) {
         clearing.crossed[flow.symbol] = std::move(flow);
         return;
@@ -55,7 +56,6 @@ void place(Clearing& clearing, Wallet& account, Net& net, const Terms& terms) {
     const Submission order = send(account, net, clearing.marks(flow.symbol), terms);
     if (!order) return clearing.turn_down(flow, order.error());
     flow.order = *order;
-    if (account.outbox()) flow.is_at_venue = true;
     clearing.waiting[flow.symbol] = std::move(flow);
 }
 

@@ -95,11 +95,17 @@ void Clearing::ask_for_nobody() {
     }
 }
 
-// What waits since an earlier bar goes on waiting.
+// What waits since an earlier bar goes on waiting, unless somebody takes it back: he asks for what he has.
 void Clearing::refuse_requests() {
     for (std::size_t row = 0; row < ledgers.size(); ++row) {
-        for (const auto& [symbol, request] : std::exchange(requests[row], {}))
-            reject(row, request.id, symbol, WalletError::venue_failure);
+        for (const auto& [symbol, request] : std::exchange(requests[row], {})) {
+            Flow* flow = waiting.find(symbol);
+            if (flow && request.size == Size::units(ledgers[row].position(symbol))) {
+                flow->trade_beside(row, flow->delta_of(row));
+            } else {
+                reject(row, request.id, symbol, WalletError::venue_failure);
+            }
+        }
     }
 }
 

@@ -8,6 +8,10 @@ namespace torvex {
 
 inline constexpr double kLot = 0.001;  // of a position: what an order of whole lots may miss of it
 
+// A stop is for all that its owner holds, who may have a little more by now: siblings shift what orders come to, and a process that
+// has died may have given him another size. This share of a holding is all of it.
+inline constexpr double kAll = 0.95;
+
 // Whether an order has filled in part. Venues tell the same size with another rounding.
 inline bool is_cut(const Fill& fill) {
     return !is_flat(std::fmax(fill.requested_units - fill.units, 0.0), fill.requested_units);

@@ -12,6 +12,13 @@ bool awaits_end(const Wallet& account, const Symbol& symbol, const Position& pos
     return position.size * awaited <= 0.0 && awaited != account.position(symbol).units;
 }
 
+// Whether little is left of a position that was to be closed.
+bool is_remainder(const Wallet& account, const Symbol& symbol, const Position& position, double size) {
+    if (!position.is_to_close()) return false;
+    const double value = std::fabs(position.size) * account.price(symbol).value_or(0.0);
+    return value < 0.5 * std::fabs(size) * account.equity();
+}
+
 }  // namespace
 
 void protect(Wallet& account, const Symbol& symbol, const SideRules& rules) {
@@ -65,6 +72,7 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     for (const Side side : kSides) {
         if (!say(on(side).enter)) continue;
         if (position.is_on(side)) {
+            if (is_remainder(account, symbol, position, *size)) set(side);  // it is no entry
             stay_in(account, symbol, position);
             continue;
         }

@@ -216,6 +216,46 @@ TEST_P(Exits, BuyBackNothingOfAStopThatNobodyKnew) {
     EXPECT_EQ(life.owned(), 0);
 }
 
+// A process has made a position a little smaller, and died before that was saved. Then the stop trades.
+TEST_P(Exits, LeaveNoCrumbThatKeepsTheNextEntryOut) {
+    for (const bool has_sibling : {false, true}) {
+        SCOPED_TRACE(has_sibling);
+        std::vector<Trader> traders{{"10010", "00000", 95, 4, "00100"}};
+        if (has_sibling) traders.push_back({"10000", "00000", 80, 6});
+        Days life(GetParam(), traders);
+        for (int day = 0; day < 2; ++day) life.live();
+        life.exchange.prices[life.coin] = 104;
+        life.live({}, false);
+        life.exchange.prices[life.coin] = 94;
+        life.exchange.trade_on();
+        life.live();
+        life.exchange.prices[life.coin] = 100;
+        life.live();
+        EXPECT_EQ(life.owned(), 4 + 6 * has_sibling);
+    }
+}
+
+// The market had too little for a stop, and the rule wants in again.
+TEST_P(Exits, AreNoEntryWhereSomethingIsLeft) {
+    for (const bool has_sibling : {false, true}) {
+        SCOPED_TRACE(has_sibling);
+        std::vector<Trader> traders{{"1010", "0000", 95, 4}};
+        if (has_sibling) traders.push_back({"1000", "0000", 80, 6});
+        Days life(GetParam(), traders);
+        for (int day = 0; day < 2; ++day) life.live();
+        life.exchange.random.seed(2);  // sells 3 of 4
+        life.exchange.parts = 1;
+        life.exchange.prices[life.coin] = 94;
+        life.exchange.trade_on();
+        EXPECT_EQ(life.owned(), 1 + 6 * has_sibling);
+        life.exchange.parts = 0;
+        for (Exchange::Order& order : life.exchange.orders) order.is_open &= order.price != 95;
+        life.exchange.prices[life.coin] = 100;
+        life.live();
+        EXPECT_EQ(life.owned(), 4 + 6 * has_sibling);
+    }
+}
+
 // One leaves on a bar that was missed, and his stop trades before the next.
 TEST_P(Exits, TakeNoSiblingAlong) {
     Days life(GetParam(), {{"10000", "00100", 95, 5}, {"10000", "00000", 80, 5}});
@@ -323,6 +363,19 @@ TEST_P(Exits, EndWhatIsLeftOfAPositionThatIsTurnedRound) {
         for (int day = 0; day < 2; ++day) life.live();
         EXPECT_LE(life.owned(), 6);
     }
+}
+
+// One leaves, another enters, and takes that back on a bar that is missed.
+TEST_P(Exits, EndAnEntryThatCouldNotBeSent) {
+    Days life(GetParam(), {{"10000", "01000", 80, 4}, {"01000", "00100", 80, 6}});
+    life.live();
+    life.network.is_unanswered = [](const http::Request&) { return true; };
+    life.live();
+    life.network.is_unanswered = nullptr;
+    const std::size_t before = life.bought();
+    for (const bool trades : {false, true, true}) life.live({.trades = trades});
+    EXPECT_EQ(life.owned(), 0);
+    EXPECT_EQ(life.bought(), before);
 }
 
 // He is short, and so the account would have more of that.
