@@ -89,6 +89,17 @@ struct LiveTrader {
     }
 };
 
+// What the last order in a symbol was for.
+struct Aim {
+    double units = 0.0;     // to be held
+    std::int64_t sent = 0;  // as its client id says
+
+    static constexpr const char* name = "struct Aim";
+    static constexpr auto fields() {
+        return std::tuple{state("units", &Aim::units), state("sent", &Aim::sent)};
+    }
+};
+
 // A run that trades on the account, beside what its user holds and trades himself.
 struct LiveRun : LiveTrader {
     Ledger own{};              // what the run owns, as far as its strategy was told
@@ -97,6 +108,7 @@ struct LiveRun : LiveTrader {
     // What of it is too little to be sold. Its strategy holds nothing then, or it would never enter again. The next order
     // takes it along.
     SymbolTable<double> remainders{};
+    SymbolTable<Aim> aims{};
     double brought = 0.0;                          // by its user, and not taken again
     std::optional<std::uint64_t> last_transfer{};  // of his that was seen
     bool is_from_paper = false;                    // and has brought positions along that were never here
@@ -107,6 +119,7 @@ struct LiveRun : LiveTrader {
                           state("others_cash", &LiveRun::others_cash),
                           defaulted("drawn", &LiveRun::drawn),
                           defaulted("remainders", &LiveRun::remainders),
+                          defaulted("aims", &LiveRun::aims),
                           defaulted("guards", &LiveRun::guards),
                           defaulted("parts", &LiveRun::holdings),
                           defaulted("brought", &LiveRun::brought),
@@ -164,6 +177,10 @@ struct LiveState {
     std::string owner{};
     std::string mark{};           // what the client ids of the orders begin with
     std::int64_t last_stamp = 0;  // what the last of them ends with
+    // What tells them from those of a second process for the same run, and for how long this one waits on each bar, once it
+    // knows of the other.
+    std::string process{};
+    std::int64_t turn = 0;
     OrderId next_id{};
     std::vector<LiveOrder> orders{};  // that are not over, or whose trades were not all told
     OpenWishes wishes{};
@@ -174,6 +191,7 @@ struct LiveState {
     Times missing{};               // the assets of which a reading has lacked some, and since when
     SeenFills seen{};
     Times own_ids{};                        // the venue's ids of our orders, and when they were last needed
+    Times users_ids{};                      // and of those that seemed to be the user's during a run
     std::vector<VenueFill> others_fills{};  // that were seen, and nobody was told of
 
     // Who trades now: the user does nothing here while a run is on.
@@ -183,15 +201,25 @@ struct LiveState {
 
     static constexpr const char* name = "struct LiveState";
     static constexpr auto fields() {
-        return std::tuple{
-            state("venue", &LiveState::venue),           added("is_demo", &LiveState::is_demo),
-            defaulted("owner", &LiveState::owner),       state("mark", &LiveState::mark),
-            state("last_stamp", &LiveState::last_stamp), state("next_id", &LiveState::next_id),
-            state("orders", &LiveState::orders),         defaulted("wishes", &LiveState::wishes),
-            defaulted("user", &LiveState::user),         state("run", &LiveState::run),
-            state("marks", &LiveState::marks),           defaulted("held", &LiveState::held),
-            defaulted("missing", &LiveState::missing),   state("seen", &LiveState::seen),
-            state("own_ids", &LiveState::own_ids),       defaulted("others_fills", &LiveState::others_fills)};
+        return std::tuple{state("venue", &LiveState::venue),
+                          added("is_demo", &LiveState::is_demo),
+                          defaulted("owner", &LiveState::owner),
+                          state("mark", &LiveState::mark),
+                          state("last_stamp", &LiveState::last_stamp),
+                          state("next_id", &LiveState::next_id),
+                          state("orders", &LiveState::orders),
+                          defaulted("wishes", &LiveState::wishes),
+                          defaulted("user", &LiveState::user),
+                          state("run", &LiveState::run),
+                          state("marks", &LiveState::marks),
+                          defaulted("held", &LiveState::held),
+                          defaulted("missing", &LiveState::missing),
+                          state("seen", &LiveState::seen),
+                          state("own_ids", &LiveState::own_ids),
+                          defaulted("others_fills", &LiveState::others_fills),
+                          defaulted("users_ids", &LiveState::users_ids),
+                          defaulted("process", &LiveState::process),
+                          defaulted("turn", &LiveState::turn)};
     }
 };
 

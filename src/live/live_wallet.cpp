@@ -83,6 +83,7 @@ std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
     for (const auto& [symbol, bar] : bars) {
         if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
     }
+    flow_->wait_for_turn();
     return poll_fills();
 }
 

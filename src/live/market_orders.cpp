@@ -175,6 +175,8 @@ Answer<void> MarketOrders::trade(const Claim& claim, const Wish& wish) {
                               .reduces = only_shrinks(held, claim.target) && !flow_.venue().traits().is_spot,
                               .id = claim.id});
         if (placed) {
+            if (flow_.state.run)
+                flow_.state.run->aims[symbol] = {claim.target, OrderFlow::sent_at(flow_.state.orders.back())};
             end_guards(claim, held, wish.ends_guards);
         } else {
             drop_what_was_not_bought(flow_, symbol);

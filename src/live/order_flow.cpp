@@ -14,9 +14,10 @@ constexpr std::int64_t kPatience = 15'000;  // in milliseconds
 // How long a busy venue may not find an order that it has taken. Until then nobody takes it for gone.
 constexpr std::int64_t kUnlisted = 600'000;
 
-// Client ids are a mark, a time and, where the venue has room for them, random digits.
+// Client ids are a mark, a digit of the process, a time and, where the venue has room for them, random digits.
 constexpr std::string_view kPrefix = "torvex";
-constexpr std::size_t kMarkDigits = 5, kStampDigits = 7, kRandomDigits = 6;
+constexpr std::size_t kMarkDigits = 4, kStampDigits = 7, kRandomDigits = 6;
+constexpr std::size_t kMarkEnd = kPrefix.size() + kMarkDigits;
 constexpr std::string_view kDigits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 
 std::string written(std::uint64_t number, std::size_t digits) {
@@ -26,7 +27,7 @@ std::string written(std::uint64_t number, std::size_t digits) {
 }
 std::int64_t stamp_of(std::string_view client_id) {
     std::int64_t stamp = 0;
-    for (const char digit : client_id.substr(kPrefix.size() + kMarkDigits, kStampDigits)) {
+    for (const char digit : client_id.substr(kMarkEnd + 1, kStampDigits)) {
         stamp =
             stamp * static_cast<std::int64_t>(kDigits.size()) + static_cast<std::int64_t>(kDigits.find(digit));
     }
@@ -41,6 +42,8 @@ bool is_unsettled(const LiveOrder& order) { return !order.is_over && (!order.is_
 OrderFlow::OrderFlow(std::unique_ptr<VenueBackend> venue) : venue_(std::move(venue)) {
     state.venue = venue_->traits().data_source;
     state.is_demo = venue_->traits().is_demo;
+    renew_process();
+    began_at_ = venue_->now();
     renew_mark();
 }
 
@@ -88,6 +91,8 @@ LiveOrder* OrderFlow::find(const std::string& client_id) {
 
 // --- ids --------------------------------------------------------------------------------------------------
 
+void OrderFlow::renew_process() { state.process = written(venue_->random(), 1); }
+
 void OrderFlow::renew_mark() {
     state.mark = std::string(kPrefix) + written(venue_->random(), kMarkDigits);
     marks_.push_back(state.mark);
@@ -97,7 +102,8 @@ void OrderFlow::renew_mark() {
 // them order at the same moment.
 std::string OrderFlow::new_client_id(const std::string& mark) {
     state.last_stamp = std::max(state.last_stamp + 1, venue_->now());
-    const std::string id = mark + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
+    const std::string id =
+        mark_of(mark) + state.process + written(static_cast<std::uint64_t>(state.last_stamp), kStampDigits);
     return id + written(venue_->random(), std::min(venue_->traits().longest_id - id.size(), kRandomDigits));
 }
 
@@ -154,6 +160,8 @@ Answer<void> OrderFlow::send(LiveOrder order) {
     order.is_of_run = state.run.has_value();
     order.expiry = venue_->now() + kValidity;
     state.orders.push_back(order);
+    // Nothing but a search tells of a stop that another process has placed as well, where coins don't bar it.
+    seeks_company_ |= order.rests() && !venue_->traits().is_spot;
     read_at_ = 0;
 
     const Answer<std::string> placed = venue_->place(order);
@@ -178,6 +186,11 @@ Answer<void> OrderFlow::send(LiveOrder order) {
 std::int64_t OrderFlow::sent_at(const LiveOrder& order) {
     return order.client_id.starts_with(kPrefix) ? stamp_of(order.client_id) : 0;
 }
+
+std::string OrderFlow::mark_of(std::string_view client_id) {
+    return std::string(client_id.substr(0, kMarkEnd));
+}
+std::string OrderFlow::process_of(const LiveOrder& order) { return order.client_id.substr(kMarkEnd, 1); }
 
 bool OrderFlow::withdraw(const std::string& client_id) {
     const VenueBackend::Patience patience(*venue_);

@@ -10,6 +10,8 @@
 // restart can count a trade twice or miss one.
 #pragma once
 
+#include <set>
+
 #include "live/live_log.h"
 #include "live/live_state.h"
 #include "live/venue/backend.h"
@@ -72,6 +74,10 @@ public:
     // Goes on from the state of another process, or of an earlier time, which may have ordered more than it says.
     void restore(LiveState saved);
     LiveState state_to_save() const;
+    // Where a second process trades for the same run, one of them comes after the other on each bar.
+    void wait_for_turn();
+    // The symbols in which the other has ordered something that wasn't known when this process did.
+    std::set<Symbol> take_crowded() { return std::exchange(crowded_, {}); }
 
     LiveState state;
     LiveLog log;
@@ -92,6 +98,10 @@ private:
     double own_of(const std::string& asset) const;
     Answer<VenueAccount> fetch_account();
     Answer<void> recover();
+    Answer<void> take_over(const std::string& mark, std::int64_t until);
+    void take_back(const LiveOrder& order, std::vector<std::string> ids);
+    Answer<void> seek_company(const std::vector<VenueFill>& fills);
+    void meet(const LiveOrder& order);
     void recover_holdings();
     void recover_guards(LiveOrder& order);
     Answer<std::vector<VenueFill>> fetch_unseen_fills();
@@ -100,7 +110,10 @@ private:
     LiveOrder* find(const std::string& client_id);
     Guards& guards_behind(const LiveOrder& leg);
     LiveHolding* closed_by(const LiveOrder& order);
+    void renew_process();
     std::string new_client_id(const std::string& mark);
+    static std::string mark_of(std::string_view client_id);
+    static std::string process_of(const LiveOrder& order);
 
     std::unique_ptr<VenueBackend> venue_;
     VenueAccount account_;
@@ -118,6 +131,11 @@ private:
         std::int64_t not_before;  // when nothing of an ended process can arrive any more
     };
     std::optional<Recovery> recovery_;
+
+    // Another process beside this one.
+    std::int64_t began_at_;
+    bool seeks_company_ = false;  // it may have ordered something
+    std::set<Symbol> crowded_;
 };
 
 }  // namespace torvex

@@ -48,6 +48,7 @@ Answer<void> OrderFlow::read() {
         if (!fills) return std::unexpected(fills.error());
         const Answer<void> followed = follow();
         if (!followed && followed.error().sense != Sense::refused) return followed;
+        if (const Answer<void> sought = seek_company(*fills); !sought) return sought;
         if (take_fills(std::move(*fills))) ++news_;
         if (news != news_) continue;
         if (doubt_holdings()) {  // and ask once more
@@ -194,6 +195,7 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
         since = std::max(since, fill.time - kOverlap);
         if (is_first_look || fill.units <= 0.0 || state.own_ids.contains(fill.order_id)) continue;
         move(fill.symbol, toward(fill.side, fill.units), fill.time);
+        if (state.run) state.users_ids.by_id[fill.order_id] = fill.time;
         state.others_fills.push_back(std::move(fill));
     }
     seen.since = since;
@@ -202,6 +204,8 @@ bool OrderFlow::take_fills(std::vector<VenueFill> fills) {
     state.own_ids.forget_before(std::min(since, state.last_stamp) - kOverlap, [&](const std::string& id) {
         return std::ranges::find(state.orders, id, &LiveOrder::venue_id) != state.orders.end();
     });
+    state.users_ids.forget_before(std::min(since, state.last_stamp) - kOverlap,
+                                  [](const std::string&) { return false; });
     return state.others_fills.size() > before;
 }
 

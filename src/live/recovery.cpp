@@ -13,6 +13,7 @@ constexpr std::int64_t kClockError = 60'000;  // what the times in client ids an
 // How far back orders may be unknown though the account was read after them: those of a second process beside this one, and
 // what a busy venue has taken and didn't find.
 constexpr std::int64_t kBeside = 600'000;
+constexpr std::int64_t kTurn = 10'000;  // in which a process does what is to do on a bar
 
 }  // namespace
 
@@ -37,6 +38,11 @@ Status OrderFlow::check_owner(const LiveState& saved) const {
 }
 
 void OrderFlow::restore(LiveState saved) {
+    saved.mark = mark_of(saved.mark);         // older ones had a digit more
+    if (state.turn > 0 || saved.turn == 0) {  // else it goes on with what the last process knew of another
+        saved.process = state.process;
+        saved.turn = state.turn;
+    }
     const bool is_from_here = std::ranges::find(marks_, saved.mark) != marks_.end() &&
                               std::ranges::none_of(state.orders, [](const LiveOrder& order) {
                                   return !order.is_over && !order.is_known;
@@ -149,15 +155,24 @@ Answer<void> OrderFlow::recover() {
     }
     for (const auto& [symbol, mark] : state.marks) venue_->call_it(symbol);
     if (state.held.by_asset.empty()) recover_holdings();
-    const std::int64_t since = recovery_->since - kBeside;
+    seeks_company_ = false;
+    if (Answer<void> taken = take_over(recovery_->mark, recovery_->since); !taken) return taken;
+    recovery_.reset();
+    return {};
+}
+
+// The orders of other processes for the same run, which are its own. All that were known until then are passed over.
+Answer<void> OrderFlow::take_over(const std::string& mark, std::int64_t until) {
+    const std::int64_t since = until - kBeside;
     Answer<std::vector<LiveOrder>> found =
-        venue_->find_orders(recovery_->mark, std::max<std::int64_t>(since - kClockError, 0));
+        venue_->find_orders(mark, std::max<std::int64_t>(since - kClockError, 0));
     if (!found) return std::unexpected(found.error());
     std::erase_if(*found, [&](const LiveOrder& order) {
-        const bool is_known = sent_at(order) <= recovery_->since && state.own_ids.contains(order.venue_id);
-        return sent_at(order) <= since || is_known || find(order.client_id);
+        return sent_at(order) <= since || state.own_ids.contains(order.venue_id) || find(order.client_id);
     });
-    std::ranges::sort(*found, {}, &LiveOrder::client_id);
+    if (found->empty()) return {};
+    std::ranges::sort(*found, {},
+                      [](const LiveOrder& order) { return std::pair(sent_at(order), order.client_id); });
     // One that has traded in the meantime can be in two of the venue's lists.
     const auto repeated = std::ranges::unique(*found, {}, &LiveOrder::client_id);
     found->erase(repeated.begin(), repeated.end());
@@ -181,16 +196,55 @@ Answer<void> OrderFlow::recover() {
         state.own_ids.by_id[order.venue_id] = venue_->now();
         if (order.is_leg()) recover_guards(order);
         state.orders.push_back(order);
+        meet(order);
         if (!(*states)[i]) continue;
         learn(state.orders.back(), *(*states)[i]);
-        if (!state.run || sent_at(order) > recovery_->since) continue;
-        // The last process has seen its trades, and taken them for those of the user.
-        const Traded& traded = state.orders.back().traded;
-        state.run->others_cash += toward(order.side, traded.cost) + traded.fee;
-        state.held.by_asset[venue_->asset_of(order.symbol)] -= toward(order.side, traded.units);
+        if (state.run) take_back(state.orders.back(), (*states)[i]->children);
     }
-    recovery_.reset();
     return {};
+}
+
+// Its trades may have been taken for the user's, where its venue had told of them before it listed the order.
+void OrderFlow::take_back(const LiveOrder& order, std::vector<std::string> ids) {
+    ids.push_back(order.venue_id);
+    const auto is_users = [&](const std::string& id) { return state.users_ids.by_id.erase(id) > 0; };
+    if (std::ranges::count_if(ids, is_users) == 0) return;
+    const Traded& traded = order.traded;
+    const auto is_of_order = [&](const VenueFill& fill) {
+        return std::ranges::find(ids, fill.order_id) != ids.end();
+    };
+    if (std::erase_if(state.others_fills, is_of_order) == 0)
+        state.run->others_cash += toward(order.side, traded.cost) + traded.fee;
+    state.held.by_asset[venue_->asset_of(order.symbol)] -= toward(order.side, traded.units);
+}
+
+// On each bar, and wherever somebody has traded, another process may have ordered something for the same run.
+Answer<void> OrderFlow::seek_company(const std::vector<VenueFill>& fills) {
+    if (!state.run || !state.seen.since) return {};
+    const auto is_unknown = [&](const VenueFill& fill) { return !state.own_ids.contains(fill.order_id); };
+    if (!seeks_company_ && std::ranges::none_of(fills, is_unknown)) return {};
+    seeks_company_ = false;
+    Answer<void> taken = take_over(state.mark, state.last_stamp);
+    if (!taken) seeks_company_ = true;
+    return taken;
+}
+
+// A job can be started twice. The other may not know of this process yet, and goes first; once both know, one of them waits for
+// longer. Whoever comes last finds done what is to do.
+void OrderFlow::meet(const LiveOrder& order) {
+    const Aim* aim = state.run ? state.run->aims.find(order.symbol) : nullptr;
+    if (aim && !order.rests() && sent_at(order) < aim->sent) crowded_.insert(order.symbol);
+    if (sent_at(order) <= began_at_) return;
+    while (process_of(order) == state.process) renew_process();
+    if (std::exchange(state.turn, process_of(order) > state.process ? kTurn : 2 * kTurn) > 0) return;
+    wait_for_turn();
+    ++news_;
+}
+
+void OrderFlow::wait_for_turn() {
+    seeks_company_ = true;
+    const std::int64_t end = venue_->now() + (state.run ? state.turn : 0);
+    while (venue_->now() < end && !venue_->is_interrupted()) venue_->wait(std::chrono::seconds(1));
 }
 
 }  // namespace torvex

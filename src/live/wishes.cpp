@@ -59,9 +59,23 @@ bool Wishes::has(OrderId id) const {
     return std::ranges::any_of(table(), [&](const auto& wish) { return wish.second.id == id; });
 }
 
+// Two processes have ordered for one run, and hold too much by now. The later of them wants what it wanted once more.
+void Wishes::insist_on_aims() {
+    for (const Symbol& symbol : flow_->take_crowded()) {
+        const Aim* aim = flow_->state.run ? flow_->state.run->aims.find(symbol) : nullptr;
+        if (!aim || table().find(symbol)) continue;
+        const double held = flow_->own(symbol), wanted = aim->units;
+        if (!torvex::only_shrinks(held, wanted) || !flow_->is_sellable(symbol, held - wanted)) continue;
+        table()[symbol] = {.id = flow_->state.next_id.take(),
+                           .side = wanted < 0.0 ? Side::sell : Side::buy,
+                           .size = Size::units(wanted)};
+    }
+}
+
 // Those that are to make a position larger wait until the strategy has spoken: it may not want in any more, or has asked for
 // something else since. And a stop that has traded since has answered all wishes but those to be out.
 SymbolTable<Wish> Wishes::take_due(bool has_spoken) {
+    insist_on_aims();
     SymbolTable<Wish> due = unfinished_exits(*flow_);
     for (auto& [symbol, wish] : std::exchange(table(), {})) {
         if (!wish.held) {

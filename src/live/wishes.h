@@ -58,6 +58,7 @@ public:
 private:
     SymbolTable<Wish>& table() const { return flow_->state.wishes.by_symbol_; }
     void turn_down(const Symbol& symbol, const Wish& wish) const;
+    void insist_on_aims();
 
     std::shared_ptr<OrderFlow> flow_;
     std::optional<Outbox::Gathering> gathering_;

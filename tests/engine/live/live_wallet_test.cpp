@@ -239,7 +239,7 @@ TEST_P(LiveWallets, OrderApartWhereTwoProcessesGoOnFromOneState) {
     EXPECT_NEAR(second.position(market.symbol(1)).units, 2, 1e-9);
 }
 
-// As where a job is started twice. Whatever the second has bought is the run's, and has to be left by it.
+// As where a job is started twice. Whatever the other has bought is the run's, and too much of what it wants is sold.
 TEST_P(LiveWallets, FindWhatASecondProcessHasOrderedBesideThem) {
     wallet.begin_run({});
     feed(100);
@@ -252,13 +252,17 @@ TEST_P(LiveWallets, FindWhatASecondProcessHasOrderedBesideThem) {
         each.advance(market.bars());
     });
     for_both([&](LiveWallet& each) { EXPECT_TRUE(each.set_position({coin, 2})); });
+    EXPECT_NEAR(exchange.owned_by_clients(coin), 4, 1e-9);
     for_both([&](LiveWallet& each) { each.poll_fills(); });
     LiveWallet next = market.open();
     ASSERT_TRUE(next.restore_state(both[1].snapshot_state()));
     next.begin_run({});
     next.advance(market.bars());
-    EXPECT_NEAR(next.position(coin).units, 4, 1e-9);
-    EXPECT_NEAR(next.equity(), 100'000 - 0.4, 0.01);
+    for (LiveWallet* each : {&both[0], &both[1], &next}) {
+        each->advance(market.bars());
+        EXPECT_NEAR(each->position(coin).units, 2, 1e-9);
+        EXPECT_NEAR(each->equity(), 100'000 - 0.6, 0.01);
+    }
 }
 
 // A busy venue can take an order, and not find it for a while. Where the answer is lost as well, nothing but its fills tells
