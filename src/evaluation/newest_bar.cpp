@@ -1,6 +1,7 @@
 #include "evaluation/newest_bar.h"
 
 #include "base/text.h"
+#include "live/checks.h"
 #include "strategies/rule_facts.h"
 
 namespace torvex {
@@ -52,15 +53,12 @@ Doubts NewestBar::doubts() const {
 }
 
 Status check_sizes(const BegunRun& run) {
-    std::optional<double> size;
+    std::optional<std::string> fault;
     if (run.wallet || run.account.can_short()) return {};
     each_rule(run.strategy, [&](const RuleFacts& rule) {
-        if (rule.use == RuleFacts::Use::size && rule.constant && *rule.constant > 1.01) size = rule.constant;
+        if (rule.use == RuleFacts::Use::size && rule.constant && !fault) fault = fault_of_share(*rule.constant);
     });
-    if (!size) return {};
-    return refuse(
-        fill("a size of {} is {} times the account, which lends no money: it is a fraction, and {} % is {}",
-             *size, *size, *size, *size / 100.0));
+    return fault ? refuse(*fault) : Status();
 }
 
 }  // namespace torvex

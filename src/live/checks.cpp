@@ -25,6 +25,12 @@ bool is_too_little(const InstrumentGrid& grid, double held, double asked, double
            is_meant(held, asked, units);
 }
 
+std::optional<std::string> fault_of_share(double share) {
+    if (share <= 1.01) return std::nullopt;
+    return fill("a size of {} is {} times the account, which lends no money: it is a fraction, and {} % is {}",
+                share, share, share, share / 100.0);
+}
+
 Answer<void> check_conflicts(const OrderFlow& flow, const Symbol& symbol, double held, double target) {
     const double others = flow.held(symbol) - held;
     if (!flow.venue().traits().is_spot && !is_flat(others, held) && others * target < 0.0) {

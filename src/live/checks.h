@@ -16,6 +16,9 @@ bool is_meant(double held, double asked, double lots);
 // Whether an order can't be sent though it is meant.
 bool is_too_little(const InstrumentGrid& grid, double held, double asked, double price);
 
+// What is wrong with a share of an account that lends no money, if anything: nobody means more than all of it.
+std::optional<std::string> fault_of_share(double share);
+
 // Whether an order can go beside what the account holds already.
 Answer<void> check_conflicts(const OrderFlow& flow, const Symbol& symbol, double held, double target);
 

@@ -186,7 +186,7 @@ struct LiveState {
     OpenWishes wishes{};
     LiveTrader user{};
     std::optional<LiveRun> run{};  // that is on
-    SymbolTable<double> marks{};   // the last prices that were fed
+    SymbolTable<double> prices{};  // the last that were fed
     Amounts held{};                // of each asset, by the last reading and what has traded since
     Times missing{};               // the assets of which a reading has lacked some, and since when
     SeenFills seen{};
@@ -211,7 +211,7 @@ struct LiveState {
                           defaulted("wishes", &LiveState::wishes),
                           defaulted("user", &LiveState::user),
                           state("run", &LiveState::run),
-                          state("marks", &LiveState::marks),
+                          state("marks", &LiveState::prices),
                           defaulted("held", &LiveState::held),
                           defaulted("missing", &LiveState::missing),
                           state("seen", &LiveState::seen),

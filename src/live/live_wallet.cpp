@@ -6,6 +6,7 @@
 #include "live/holdings.h"
 #include "live/legs.h"
 #include "wallet/saved_amounts.h"
+#include "wallet/target.h"
 
 namespace torvex {
 
@@ -23,7 +24,8 @@ Units LiveWallet::position(const Symbol& symbol) const {
 Units LiveWallet::awaited(const Symbol& symbol) const {
     const Wish* wish = wishes_.find(symbol);
     if (!wish) return position(symbol);
-    return {symbol, toward(wish->side, units_of(wish->size, symbol, flow_->price_of(symbol)))};
+    const Means means{funds(), equity(), flow_->own(symbol)};
+    return {symbol, target_of(wish->side, wish->size, flow_->price_of(symbol), means)};
 }
 
 double LiveWallet::funds() const {
@@ -32,8 +34,8 @@ double LiveWallet::funds() const {
 }
 
 std::optional<double> LiveWallet::price(const Symbol& symbol) const {
-    const double* mark = state().marks.find(symbol);
-    return mark ? std::optional(*mark) : std::nullopt;
+    const double* fed = state().prices.find(symbol);
+    return fed ? std::optional(*fed) : std::nullopt;
 }
 
 std::vector<Units> LiveWallet::positions() const {
@@ -43,7 +45,7 @@ std::vector<Units> LiveWallet::positions() const {
         return held;
     }
     std::set<Symbol> symbols;
-    for (const auto& [symbol, mark] : state().marks) symbols.insert(symbol);
+    for (const auto& [symbol, price] : state().prices) symbols.insert(symbol);
     if (!traits_.is_spot) {
         for (const auto& [name, holding] : flow_->account().holdings) symbols.insert(Symbol(name));
     }
@@ -81,7 +83,7 @@ Ceiling LiveWallet::ceiling(const Symbol& symbol, const Size& size) const {
 std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
     wishes_.forget_targets();
     for (const auto& [symbol, bar] : bars) {
-        if (std::isfinite(bar.close)) state().marks[symbol] = bar.close;
+        if (std::isfinite(bar.close)) state().prices[symbol] = bar.close;
     }
     flow_->wait_for_turn();
     return poll_fills();
@@ -142,11 +144,13 @@ std::vector<Fill> LiveWallet::settle_position(const Symbol& symbol, double targe
 // All together, and the account is read once after that: some venues answer a few requests a minute.
 std::vector<Fill> LiveWallet::flatten() {
     wishes_.drop_all();
-    SymbolTable<Wish> exits;
-    for (const Units& held : positions()) {
-        (void)cancel_limit(held.symbol);
-        exits[held.symbol] = {.id = state().next_id.take()};
+    std::set<Symbol> limited;
+    for (const LiveOrder& order : state().orders) {
+        if (flow_->is_own(order) && order.kind == OrderKind::limit) limited.insert(order.symbol);
     }
+    for (const Symbol& symbol : limited) (void)cancel_limit(symbol);
+    SymbolTable<Wish> exits;
+    for (const Units& held : positions()) exits[held.symbol] = {.id = state().next_id.take()};
     if (exits.empty()) return {};
     (void)market_orders().send(exits);
     std::vector<Fill> filled = poll_fills();

@@ -25,8 +25,10 @@ Submission MarketOrders::ask(const Symbol& symbol, Side side, Size size) {
         return flow_.log.refuse(wish.id, symbol, OrderKind::market, WalletError::non_finite_quantity);
     if (wishes_.is_refused())
         return flow_.log.refuse(wish.id, symbol, OrderKind::market, WalletError::venue_failure);
-    if (const Answer<void> checked = check_share(size); !checked)
-        return flow_.log.fail(wish.id, symbol, OrderKind::market, checked.error());
+    // A rule may work out more than there is, and gets all of it. By hand it is a mistake.
+    const bool lends_nothing = !flow_.state.run && flow_.venue().traits().is_spot && size.is_share_of_account();
+    if (const auto fault = lends_nothing ? fault_of_share(std::fabs(size.number)) : std::nullopt)
+        return flow_.log.fail(wish.id, symbol, OrderKind::market, decode_error(*fault).error());
     wishes_.drop(symbol);
     if (wishes_.is_settled_next(symbol)) return wish.id;
     if (gathering && !wish.is_fitted && size.number != 0.0 && is_flat(flow_.own(symbol))) {
@@ -39,15 +41,6 @@ Submission MarketOrders::ask(const Symbol& symbol, Side side, Size size) {
     SymbolTable<Wish> alone;
     alone[symbol] = wish;
     return send(alone);
-}
-
-// A rule may work out more than there is, and gets all of it. By hand nobody means that where no money is lent.
-Answer<void> MarketOrders::check_share(const Size& size) const {
-    const double share = std::fabs(size.number);
-    if (flow_.state.run || !flow_.venue().traits().is_spot || !size.is_share_of_account() || share <= 1.01)
-        return {};
-    return decode_error(fill("a size of {} is {} times the account: it is a fraction, and {} % is {}", share,
-                             share, share, share / 100.0));
 }
 
 // Who wants two things together wants neither where one of them can't be had: what is known of that is said before anything
@@ -75,7 +68,7 @@ void MarketOrders::refuse_what_never_trades(std::vector<Claim>& claims) {
 
 void MarketOrders::refuse_what_was_fed_wrong(std::vector<Claim>& purchases, const Marks& prices) {
     for (Claim& claim : purchases) {
-        const double* fed = flow_.state.marks.find(claim.symbol);
+        const double* fed = flow_.state.prices.find(claim.symbol);
         const Answer<void> is_right =
             fed ? check_price(claim.symbol, *fed, prices(claim.symbol)) : Answer<void>();
         if (claim.refusal || is_right) continue;

@@ -18,7 +18,6 @@ public:
     Submission send(const SymbolTable<Wish>& wishes);  // gives the answer to the last of them
 
 private:
-    Answer<void> check_share(const Size& size) const;
     Answer<void> check_entry(const Symbol& symbol, const Wish& wish) const;
     void refuse_what_never_trades(std::vector<Claim>& claims);
     void refuse_what_was_fed_wrong(std::vector<Claim>& purchases, const Marks& prices);

@@ -72,7 +72,7 @@ double OrderFlow::own(const Symbol& symbol) const {
 }
 
 double OrderFlow::price_of(const Symbol& symbol) const {
-    if (const double* mark = state.marks.find(symbol)) return *mark;
+    if (const double* fed = state.prices.find(symbol)) return *fed;
     const auto holding = account_.holdings.find(venue_->asset_of(symbol));
     return holding == account_.holdings.end() ? 0.0 : holding->second.price.value_or(0.0);
 }

@@ -140,7 +140,7 @@ void OrderFlow::recover_guards(LiveOrder& order) {
 
 // An older state does not say what was held. What runs own was there at least.
 void OrderFlow::recover_holdings() {
-    for (const auto& [symbol, mark] : state.marks) {
+    for (const auto& [symbol, price] : state.prices) {
         const std::string asset = venue_->asset_of(symbol);
         if (state.run) state.held.by_asset[asset] = own_of(asset);
     }
@@ -153,7 +153,7 @@ Answer<void> OrderFlow::recover() {
     if (const std::int64_t left = recovery_->not_before - venue_->now(); left > 0) {
         venue_->wait(std::chrono::milliseconds(left));
     }
-    for (const auto& [symbol, mark] : state.marks) venue_->call_it(symbol);
+    for (const auto& [symbol, price] : state.prices) venue_->call_it(symbol);
     if (state.held.by_asset.empty()) recover_holdings();
     seeks_company_ = false;
     if (Answer<void> taken = take_over(recovery_->mark, recovery_->since); !taken) return taken;

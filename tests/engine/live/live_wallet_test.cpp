@@ -974,6 +974,10 @@ TEST_P(LiveWallets, CancelWhateverRests) {
     EXPECT_EQ(resting(), "");
     EXPECT_TRUE(wallet.cancel(*wallet.set_limit(coin, Side::buy, Size::units(3), 95)));
     EXPECT_EQ(resting(), "");
+    wallet.close(coin);
+    EXPECT_TRUE(wallet.set_limit(coin, Side::buy, Size::units(3), 95));
+    wallet.flatten();
+    EXPECT_EQ(resting(), "") << "whoever closes all holds nothing here";
 }
 
 // However a position ends, its stop and its take-profit must not sell what is bought next.
