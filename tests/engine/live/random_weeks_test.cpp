@@ -286,11 +286,16 @@ private:
                 const double own = ledgers[row].position(symbol) + (exchange ? exchange->delta_of(row) : 0);
                 const bool is_nobody = row + 1 == ledgers.size(),
                            may_be_short = !market_.venue.is_spot && symbol == market_.symbol(1) && row < 4;
-                EXPECT_TRUE(is_nobody ? std::fabs(own) < 0.02 : own > -0.01 || may_be_short)
+                // No venue trades less than that.
+                EXPECT_TRUE(is_nobody ? std::fabs(own) < 0.01 : own > -0.01 || may_be_short)
                     << row << " holds " << own << " " << symbol.str();
                 owned[symbol].units += own;
                 const ExitLevels* guards = levels[row].find(symbol);
-                if (guards && !guards->is_empty()) owned[symbol].guarded += std::fabs(own);
+                // Whose exit was refused is guarded as before.
+                const Json::List& children = *saved_->strategy["children"].list();
+                const bool is_left_over =
+                    !is_nobody && children[row]["state"]["position"]["is_left_over"] == Json(true);
+                if ((guards && !guards->is_empty()) || is_left_over) owned[symbol].guarded += std::fabs(own);
             }
         }
         return owned;
