@@ -29,7 +29,7 @@ public:
     }
 
     void take(const BarsAhead& bars) {
-        report(feed(strategy_, account_, bars.now(), symbol_bars_));
+        report(feed(strategy_, account_, bars, symbol_bars_));
         take_rejections();
         book(account_.poll_fills());
         has_bar_ = strategy_.update(bars);
@@ -222,21 +222,21 @@ private:
 
 // Owners pay for what they hold before they are given more, and guard what they hold once they were. The sizes of their
 // orders go by what is theirs at the open.
-std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar, SymbolBars& bars) {
-    const std::span<const SymbolBar> observed = torvex::observed(bar, account, bars);
+std::vector<Fill> feed(Strategy& strategy, Wallet& account, const BarsAhead& ahead, SymbolBars& bars) {
+    const std::span<const SymbolBar> observed = torvex::observed(ahead.now(), account, bars);
     const auto tell = [&](const std::vector<Fill>& fills) {
         for (const Fill& fill : fills) strategy.on_fill(fill);
     };
     PositionOwners* owners = strategy.owners();
     SteppedBars* steps = owners ? account.stepped_bars() : nullptr;
     if (!steps) {
-        if (!account.outbox()) strategy.open(bar, account);
+        if (!account.outbox()) strategy.open(ahead, account);
         std::vector<Fill> fills = account.advance(observed);
         tell(fills);
         return fills;
     }
     owners->on_charges(steps->open_bar(observed));
-    std::vector<Fill> fills = steps->fill_orders(owners->targets_at_open(bar, account));
+    std::vector<Fill> fills = steps->fill_orders(owners->targets_at_open(ahead, account));
     tell(fills);
     const std::vector<Fill> later = steps->finish_bar(owners->guarded_holdings());
     tell(later);
@@ -249,8 +249,12 @@ RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const Driv
     if (options.closeout.rebalances && bars.size() == 0) run.rebalance_at_once();
     Cadences own;
     Cadences& cadences = options.cadences ? *options.cadences : own;
-    for (BarsAhead ahead = cadences.look_at(bars.next()); !ahead.empty();
-         ahead = cadences.look_at(run.pass(ahead, bars))) {
+    // Where orders go elsewhere, they trade at once.
+    const auto look_at = [&](const BarsAhead& next) {
+        const BarsAhead traded = cadences.look_at(next);
+        return account.outbox() ? traded : traded.with(cadences);
+    };
+    for (BarsAhead ahead = look_at(bars.next()); !ahead.empty(); ahead = look_at(run.pass(ahead, bars))) {
         if (options.stop && options.stop->load(std::memory_order_relaxed)) throw Stopped("interrupted");
         run.take(ahead);
     }

@@ -86,7 +86,7 @@ struct DriveOptions {
 };
 
 // Feeds the bar of each symbol to an account. The strategy is told of the fills, which it also gives.
-std::vector<Fill> feed(Strategy& strategy, Wallet& account, const Snapshot& bar, SymbolBars& bars);
+std::vector<Fill> feed(Strategy& strategy, Wallet& account, const BarsAhead& ahead, SymbolBars& bars);
 
 // An order that is submitted on one bar fills on the next at the earliest. An account that ends a bar with
 // nothing left is ruined: what is held is closed, and the strategy trades no more.

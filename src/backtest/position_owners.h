@@ -11,7 +11,7 @@ public:
     // What holding the positions has cost on a bar, before the fills that the bar brings.
     virtual void on_charges(const HoldingCharges& charges) = 0;
     // What their orders come to at the open of a bar, by what each of them owns then.
-    virtual const SymbolTable<OwnersTarget>& targets_at_open(const Snapshot& bar, Wallet& account) = 0;
+    virtual const SymbolTable<OwnersTarget>& targets_at_open(const BarsAhead& bars, Wallet& account) = 0;
     // What each holds and wants to be out of at some price.
     virtual std::span<GuardedHolding> guarded_holdings() = 0;
 

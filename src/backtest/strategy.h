@@ -21,7 +21,7 @@ public:
     virtual bool is_bar_of_rules() const { return true; }
     virtual void trade(Wallet& account) = 0;  // reads what update has left, and submits orders
     // A bar opens, and the orders that have waited for it are about to fill. Until now they can be taken back.
-    virtual void open(const Snapshot& /*bar*/, Wallet& /*account*/) {}
+    virtual void open(const BarsAhead& /*bars*/, Wallet& /*account*/) {}
     virtual bool is_ready() const = 0;
 
     // How many of the bars behind the current one it can take in at once, as long as nothing fills: but for the last it

@@ -200,14 +200,14 @@ void Portfolio::deliver_rejections() {
     }
 }
 
-const SymbolTable<OwnersTarget>& Portfolio::targets_at_open(const Snapshot& bar, Wallet& account) {
+const SymbolTable<OwnersTarget>& Portfolio::targets_at_open(const BarsAhead& bars, Wallet& account) {
     const auto open_children = [&] {
         for (std::size_t row = 0; row < children_.size(); ++row) {
             LedgerWallet ledger(clearing_, row, account);
-            children_[row].strategy->open(bar, ledger);
+            children_[row].strategy->open(bars, ledger);
         }
     };
-    clearing_.settle_at_open(bar, account, std::cref(open_children));  // a reference takes no memory
+    clearing_.settle_at_open(bars.now(), account, std::cref(open_children));  // a reference takes no memory
     deliver_rejections();
     return clearing_.targets;
 }

@@ -42,7 +42,7 @@ public:
 
     PositionOwners* owners() override { return this; }
     void on_charges(const HoldingCharges& charges) override { clearing_.on_charges(charges); }
-    const SymbolTable<OwnersTarget>& targets_at_open(const Snapshot& bar, Wallet& account) override;
+    const SymbolTable<OwnersTarget>& targets_at_open(const BarsAhead& bars, Wallet& account) override;
     std::span<GuardedHolding> guarded_holdings() override { return clearing_.guard(); }
     std::vector<Rejection> take_rejections() override { return std::exchange(rejections_, {}); }
     Attribution take_attribution() override;

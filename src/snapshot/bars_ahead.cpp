@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "snapshot/cadences.h"
+
 namespace torvex {
 namespace {
 
@@ -25,7 +27,11 @@ BarsAhead BarsAhead::first_of(std::span<const Snapshot> bars, std::size_t most) 
     };
     const std::span<const Snapshot> known = bars.first(std::min(bars.size(), most));
     const auto last = std::ranges::adjacent_find(known, differs);
-    return {last == known.end() ? known : known.first(last - known.begin() + 1), nullptr};
+    return {last == known.end() ? known : known.first(last - known.begin() + 1), nullptr, nullptr};
+}
+
+bool BarsAhead::has_opened(const Symbol& symbol, const SeriesSet& read) const {
+    return cadences_ && cadences_->has_longer(symbol, now(), read);
 }
 
 }  // namespace torvex

@@ -1,9 +1,11 @@
 #include "snapshot/cadences.h"
 
+#include <algorithm>
 #include <limits>
 #include <set>
 
 #include "base/fields.h"
+#include "snapshot/series.h"
 #include "snapshot/symbol_index.h"
 
 namespace torvex {
@@ -31,18 +33,41 @@ bool Cadences::OfSymbol::take(const Snapshot& bar, const Symbol& symbol) {
     const bool has_shorter = !are_told.empty() && are_told.begin()->first < shortest;
     const auto own = are_told.try_emplace(shortest, has_shorter).first;
     const bool is_late = own->second;
+    if (!is_late) are_told.erase(are_told.begin(), own);  // shorter bars have ended
     for (auto longer = std::next(own); longer != are_told.end(); ++longer) longer->second = true;
     for (const Frequency& cadence : cadences) are_told[cadence] = false;
     return is_late;
+}
+
+void Cadences::note(const StreamId& stream) {
+    if (!any_) any_ = stream;
+    has_others_ |= any_ != stream;
+}
+
+bool Cadences::has_longer(const Symbol& symbol, const Snapshot& bar, const SeriesSet& read) const {
+    const auto known = has_others_ ? known_.find(symbol) : known_.end();
+    if (known == known_.end() || known->second.are_told.empty()) return false;
+    const Frequency& own = known->second.are_told.begin()->first;
+    return std::ranges::any_of(bar.entries(), [&](const Snapshot::Entry& entry) {
+        if (!entry.stream || entry.stream == known->second.only || !read.takes(entry)) return false;
+        const Result<Frequency> cadence = Frequency::from_str(entry.stream->str());
+        return cadence && *cadence < own;
+    });
 }
 
 std::vector<Symbol> Cadences::late_in(const Snapshot& bar) {
     std::vector<Symbol> late;
     ++row_;
     for (const auto& [symbol, stream, atom] : bar.entries()) {
-        if (!symbol || !stream || !atom.has_price()) continue;
+        if (!symbol || !stream) continue;
+        if (!atom.has_price()) {
+            note(*stream);
+            continue;
+        }
         OfSymbol& known = known_[*symbol];
-        if (known.only == stream || std::exchange(known.row, row_) == row_) continue;
+        if (known.only == stream) continue;
+        note(*stream);
+        if (std::exchange(known.row, row_) == row_) continue;
         if (known.take(bar, *symbol)) late.push_back(*symbol);
         known.only = known.are_told.size() > 1 ? std::nullopt : stream;
     }
@@ -82,6 +107,7 @@ Status Cadences::load(const Json& saved) {
             const Result<Frequency> cadence = Frequency::from_str(token);
             if (!cadence) return std::unexpected(cadence.error());
             known_[Symbol(symbol)].are_told[*cadence] = is_told;
+            note(StreamId(*cadence));
         }
     }
     return {};

@@ -16,6 +16,9 @@ public:
     // Gives the next bars of a run as they are traded on, until the next call.
     BarsAhead look_at(const BarsAhead& bars);
 
+    // Whether a symbol has longer bars than those in a row that somebody reads.
+    bool has_longer(const Symbol& symbol, const Snapshot& bar, const SeriesSet& read) const;
+
     void clear() { *this = {}; }
     Json save() const;
     Status load(const Json& saved);
@@ -31,9 +34,12 @@ private:
     };
 
     std::vector<Symbol> late_in(const Snapshot& bar);
+    void note(const StreamId& stream);
 
     std::unordered_map<Symbol, OfSymbol, SymbolPlace> known_;
     std::uint64_t row_ = 0;
+    std::optional<StreamId> any_;      // that has come
+    bool has_others_ = false;          // beside that one
     std::span<const Snapshot> ahead_;  // of the last call
     Snapshot traded_;
 };

@@ -112,11 +112,13 @@ SeriesSet SeriesSet::prices_beside(const Symbol& other, const Symbol& symbol) co
     return beside;
 }
 
-bool SeriesSet::passes_over(const Snapshot::Entry& entry) const {
-    const auto takes = [&](const PickedSeries& series) {
+bool SeriesSet::takes(const Snapshot::Entry& entry) const {
+    return std::ranges::any_of(list(), [&](const PickedSeries& series) {
         return series.selector.matches(entry.symbol, entry.stream);
-    };
-    return entry.symbol && entry.stream && reads(*entry.symbol) && std::ranges::none_of(list(), takes);
+    });
+}
+bool SeriesSet::passes_over(const Snapshot::Entry& entry) const {
+    return entry.symbol && entry.stream && reads(*entry.symbol) && !takes(entry);
 }
 
 SeriesSet& SeriesSet::operator|=(const SeriesSet& other) {

@@ -50,6 +50,8 @@ public:
     bool has_all_of(const Symbol& symbol) const;
     bool has_prices_of(const Symbol& symbol) const;  // surely: any other may be of rates alone
 
+    bool takes(const Snapshot::Entry& entry) const;
+
     // Whether an entry has another cadence than those that are read of its symbol.
     bool passes_over(const Snapshot::Entry& entry) const;
 

@@ -144,7 +144,7 @@ void Basket::choose(Wallet& account) {
 void Basket::trade(Wallet& account) {
     choose(account);
     members_.each([&](const Symbol& symbol, const ScoredSymbol& member) {
-        if (!(member.has_symbol || member.has_bar) || member.position->is_ending) return;
+        if (!(member.has_symbol || member.has_bar) || member.has_opened || member.position->is_ending) return;
         if (member.position->is_left_over) {
             account.close(symbol);
             account.cancel_protective(symbol);

@@ -27,10 +27,12 @@ public:
         const std::span<const SymbolBar> bars = symbol_bars_.of(bar);
         const bool has_gate_series = rebalance_->shape().series.is_any_in(bar);
         if (!has_gate_series && !members_.is_any_in(bar, bars)) {
-            members_.each([](const Symbol&, Member& member) { member.has_symbol = member.has_bar = false; });
+            members_.each([](const Symbol&, Member& member) {
+                member.has_symbol = member.has_bar = member.has_opened = false;
+            });
             return has_gate_bar_ = false;
         }
-        has_gate_bar_ = members_.look_at(bar, bars) || has_gate_series;
+        has_gate_bar_ = members_.look_at(ahead, bars) || has_gate_series;
         this->book_->update(bars, has_gate_bar_, bars.empty() && members_.is_any_priced());
         members_.take(ahead);
         if (has_gate_bar_) rebalance_.update(ahead);

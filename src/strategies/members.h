@@ -33,7 +33,8 @@ public:
 
     // Has each look at a bar, with the candles that it has of symbols, and then take it in. Gives whether it counts for the
     // rules of any.
-    bool look_at(const Snapshot& bar, std::span<const SymbolBar> candles) {
+    bool look_at(const BarsAhead& ahead, std::span<const SymbolBar> candles) {
+        const Snapshot& bar = ahead.now();
         for (const auto& [symbol, candle] : candles) {
             if (Member* member = find(symbol)) member->candle = &candle;
         }
@@ -41,6 +42,7 @@ public:
         each([&](const Symbol& symbol, Member& member) {
             member.look_at(bar, member.candle || member.has_late_price(symbol, bar));
             counts |= member.has_bar;
+            member.has_opened = member.has_bar && !member.candle && ahead.has_opened(symbol, member.series);
         });
         return counts;
     }

@@ -7,7 +7,7 @@ MultiAsset::MultiAsset(Joint<Book> book, Members<TradedSymbol>::Make rules, Univ
 
 void MultiAsset::trade(Wallet& account) {
     const bool fires = this->fires();
-    members_.each([&](const Symbol& symbol, const TradedSymbol& member) {
+    members_.each([&](const Symbol& symbol, TradedSymbol& member) {
         if (!member.patience.is_over()) return;
         const bool rebalances = member.resize(*member.position, fires) || forced_.covers(symbol);
         if (!member.has_symbol && !member.has_bar && !rebalances) return;

@@ -48,6 +48,7 @@ bool Pairs::update(const BarsAhead& bars) {
     if (legs.size() == 2) alone_.reset();
     if (legs.size() == 1) alone_ = legs.front().symbol == left_ ? Side::buy : Side::sell;
     const bool has_leg = !legs.empty() || has_late_price(left_, bar) || has_late_price(right_, bar);
+    has_opened = legs.size() < 2 && has_open_leg(bars);
     if (!look_at(bar, has_leg)) return false;
     book_->update(legs, has_bar, has_symbol);
     follow(*this, bars);
@@ -94,9 +95,19 @@ std::optional<Side> Pairs::awaited(const Wallet& account) const {
     return {};
 }
 
+// Whether a leg that the current bar lacks has opened its next.
+bool Pairs::has_open_leg(const BarsAhead& bars) const {
+    const auto has_opened = [&](const Symbol& leg) {
+        return !bars.now().bar_of(leg) && bars.has_opened(leg, series);
+    };
+    return has_opened(left_) || has_opened(right_);
+}
+
 // The other leg may rest for days, have no price on this bar, or be gone for good. So both are opened on one bar, unless they
-// come by turns, as from two exchanges: then they never have one.
-void Pairs::open(const Snapshot& bar, Wallet& account) {
+// come by turns, as from two exchanges: then they never have one. Where a leg has days and the other one weeks, the week opens
+// with the first of its days, and is told after the last.
+void Pairs::open(const BarsAhead& bars, Wallet& account) {
+    const Snapshot& bar = bars.now();
     const Candle *left = bar.bar_of(left_), *right = bar.bar_of(right_);
     const auto can_fill = [](const Candle* leg) { return leg && is_price(opening(*leg)); };
     const bool can_both = can_fill(left) && can_fill(right);
@@ -104,7 +115,7 @@ void Pairs::open(const Snapshot& bar, Wallet& account) {
     const std::optional<Side> spread = awaited(account);
     const bool take_turns = !(left && right) && alone_ == (left ? Side::sell : Side::buy);
     if (!spread && !waits_) return;
-    if (spread && (can_both || take_turns)) return waits_.reset();
+    if (spread && (can_both || take_turns || has_open_leg(bars))) return waits_.reset();
     if (spread) waits_ = spread;
     if (left) account.cancel_market(left_);
     if (right) account.cancel_market(right_);
@@ -112,7 +123,9 @@ void Pairs::open(const Snapshot& bar, Wallet& account) {
 
 void Pairs::trade(Wallet& account) {
     const MaybeReal size = sizing.value();
-    if (!size) return;
+    if (!size && !has_opened) return;
+    const std::optional<Said> said = hear([this](Side spread) { return is_to_close(spread); });
+    if (!said) return;
     std::optional<Side> wanted = std::exchange(waits_, std::nullopt);
     bool has_waited = wanted.has_value();
     const bool lacks_leg = std::exchange(lacks_leg_, {}).has_value();
@@ -125,7 +138,7 @@ void Pairs::trade(Wallet& account) {
     // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
     for (const Side spread : kSides) {
         const bool has_leg = left_position_->is_on(spread) || right_position_->is_on(other(spread));
-        if (!is_to_close(spread)) continue;
+        if (!said->leaves(spread)) continue;
         if (!has_leg) {
             stay_out(account, left_, spread);
             stay_out(account, right_, other(spread));
@@ -136,7 +149,7 @@ void Pairs::trade(Wallet& account) {
     }
 
     for (const Side spread : kSides) {
-        if (!say(on(spread).enter)) continue;
+        if (!said->enters(spread)) continue;
         wanted = spread;
         has_waited = false;
         if (!is_held(spread)) break;

@@ -23,7 +23,7 @@ public:
     bool update(const BarsAhead& bars) override;
     bool is_bar_of_rules() const override { return has_bar; }
     void trade(Wallet& account) override;
-    void open(const Snapshot& bar, Wallet& account) override;
+    void open(const BarsAhead& bars, Wallet& account) override;
     std::size_t quiet_bars() const override;
     bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
@@ -49,6 +49,7 @@ public:
     }
 
 private:
+    bool has_open_leg(const BarsAhead& bars) const;
     bool is_to_close(Side spread) const;
     bool is_held(Side spread) const {
         return left_position_->is_on(spread) && right_position_->is_on(other(spread));

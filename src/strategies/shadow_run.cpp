@@ -36,10 +36,9 @@ const Snapshot& ShadowRun::own(const Snapshot& bar) {
 bool ShadowRun::take(const Snapshot& given) {
     const Snapshot& own = this->own(given);
     if (own.size() == 0) return false;
-    const BarsAhead traded = cadences_.look_at(own);
-    const Snapshot& bar = traded.now();
-    feed(*strategy_, account_, bar, symbol_bars_);
-    if (!strategy_->update(bar)) return false;
+    const BarsAhead traded = cadences_.look_at(own).with(cadences_);
+    feed(*strategy_, account_, traded, symbol_bars_);
+    if (!strategy_->update(traded)) return false;
     if (strategy_->is_ready()) strategy_->trade(account_);
     if (!strategy_->is_bar_of_rules()) return false;
 

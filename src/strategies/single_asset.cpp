@@ -23,6 +23,7 @@ SingleAsset::SingleAsset(Symbol symbol, SingleAssetRules rules, Joint<Book> book
 bool SingleAsset::update(const BarsAhead& bars) {
     const Snapshot& bar = bars.now();
     const Candle* candle = bar.bar_of(symbol_);
+    has_opened = !candle && bars.has_opened(symbol_, series);
     if (!look_at(bar, candle || has_late_price(symbol_, bar))) return false;
     if (candle) {
         position_->update(*candle);

@@ -56,21 +56,26 @@ bool TradeRules::guard(const Position& position) const {
 }
 
 std::size_t TradeRules::quiet_bars(const Position& position) const {
-    std::size_t quiet = has_bar && !position.is_due && !position.is_left_over ? kSlice : 0;
+    std::size_t quiet = has_bar && !unheard && !position.is_due && !position.is_left_over ? kSlice : 0;
     for (const Side side : kSides) {
         quiet = (position.is_on(side) ? on(side).exit : on(side).enter).quiet_bars(quiet);
     }
     return quiet;
 }
 
-void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const {
+void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) {
     const MaybeReal size = sizing.value();
-    if (!size) return;
+    if (!size && !has_opened) return;
+    const std::optional<Said> said = hear([this](Side side) { return say(on(side).exit); });
+    if (!said) {
+        if (rebalances && !is_flat(position.size)) position.is_due = true;
+        return;
+    }
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
     if (!position.is_ending && awaits_end(account, symbol, position)) position.is_ending = true;
 
     for (const Side side : kSides) {
-        if (!say(on(side).enter)) continue;
+        if (!said->enters(side)) continue;
         if (position.is_on(side)) {
             if (is_remainder(account, symbol, position, *size)) set(side);  // it is no entry
             stay_in(account, symbol, position);
@@ -82,10 +87,10 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     }
     for (const Side side : kSides) {
         if (!position.is_on(side)) {
-            if (say(on(side).exit)) stay_out(account, symbol, side);
+            if (said->leaves(side)) stay_out(account, symbol, side);
             continue;
         }
-        if (say(on(side).exit) || position.is_to_close()) {
+        if (said->leaves(side) || position.is_to_close()) {
             position.disputed += say(on(side).enter);
             account.close(symbol);
             account.cancel_protective(symbol);

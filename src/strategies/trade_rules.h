@@ -3,6 +3,7 @@
 
 #include "runtime/leaves/constant.h"
 #include "strategies/rule.h"
+#include "strategies/said.h"
 #include "wallet/wallet.h"
 
 namespace torvex {
@@ -39,11 +40,11 @@ template <Side side>
 struct RulesOf : SideRules {};
 
 // Whether a strategy lists every one of its Rules, or says that it has no use for it. What they have beside
-// are a few answers of yes and no, listed or not, which fill a word.
+// are a few answers of yes and no, listed or not, which fill two words.
 template <class T>
 consteval bool lists_its_rules() {
     using Rules = typename T::Rules;
-    std::size_t size = alignof(Rules);
+    std::size_t size = 2 * alignof(Rules);
     const auto add = [&]<class Owner, class Member, FieldKind kind>(const SavedField<Owner, Member, kind>&) {
         if (std::is_base_of_v<Owner, Rules> && sizeof(Member) >= alignof(Rules)) size += sizeof(Member);
     };
@@ -64,6 +65,10 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
 
     // Of the current bar: whether it has a traded symbol, and whether it counts.
     bool has_symbol = true, has_bar = true;
+    // Whether a traded symbol that it lacks has opened its next bar already. At that open nobody can trade any more, nor take
+    // an order back: what the rules say then is heard once that bar is over.
+    bool has_opened = false;
+    std::optional<Said> unheard{};
 
     SideRules& on(Side side) { return const_cast<SideRules&>(std::as_const(*this).on(side)); }
     const SideRules& on(Side side) const {
@@ -116,6 +121,14 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     std::size_t quiet_bars(const Position& position) const;
     // Whether a signal holds on a bar that counts.
     bool say(const Signal& signal) const { return has_bar && holds(signal); }
+    // What is to be done by all that they have said. Absent where that has to wait.
+    std::optional<Said> hear(const auto& leaves) {
+        Said said{{say(longs().enter), say(shorts().enter)}, {leaves(Side::buy), leaves(Side::sell)}};
+        if (unheard) said = said.after(*std::exchange(unheard, {}));
+        if (!has_opened) return said;
+        if (said != Said()) unheard = said;
+        return {};
+    }
 
     // Whether a position gets a new size now, if the gate `fires` or has done so since its last bar. Without a bar of the
     // symbol that counts, or of what its size reads, it waits for the next.
@@ -123,7 +136,7 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
 
     // Entries come before exits, and both before everything else. An entry on the other side turns the position
     // round. On a bar without a size nothing is done.
-    void trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) const;
+    void trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances);
 
     // The fields of all shapes that trade by such rules. Their names have grown apart, and so has what becomes of a
     // level that the saved state lacks.
@@ -143,7 +156,8 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     static constexpr auto size() { return std::tuple{part("sizing", &TradeRules::sizing)}; }
     static constexpr auto read() {
         return std::tuple{parameter("series", &TradeRules::series),
-                          part_as_built("has_gone_with_prices", &TradeRules::has_gone_with_prices)};
+                          part_as_built("has_gone_with_prices", &TradeRules::has_gone_with_prices),
+                          part_as_built("unheard", &TradeRules::unheard)};
     }
 
     // Those of the rules of one symbol.

@@ -167,6 +167,56 @@ def test_nobody_trades_at_a_week_whose_days_have_passed(document):
     assert traded([row] for row in weeks(True)) == alone
 
 
+STOCK_BY_COIN = "{enter: !WHEN {lhs: !close {source: !pick {symbol: COIN}}, rhs: 100}, exit: !UNLESS {lhs: !close {source: !pick {symbol: COIN}}, rhs: 100}}"
+
+
+@pytest.mark.parametrize("in_own_rows", [False, True])
+@pytest.mark.parametrize("when, unless", [("crosses_above", "crosses_below"), ("gt", "lt")])
+@pytest.mark.parametrize(
+    "document",
+    [
+        "{root: STOCK, long: SIDE}",
+        "{universe: !any_of [STOCK], long: SIDE}",
+        "{left: STOCK, right: COIN, long_spread: SIDE}",
+        "{children: [{strategy: {root: STOCK, long: SIDE}}]}",
+        "{children: [{strategy: {root: STOCK, long: SIDE}}, {strategy: {universe: !any_of [STOCK], long: SIDE}}]}",
+    ],
+)
+def test_nobody_trades_at_the_open_of_a_week_that_has_begun(document, when, unless, in_own_rows):
+    """A stock has weeks alone, and its rules read the days of a coin."""
+    side = STOCK_BY_COIN.replace("WHEN", when).replace("UNLESS", unless)
+
+    def traded(turns, cut):
+        """The weeks at whose opens the stock is bought and sold, where the coin rises above 100, or falls, on some days."""
+        rows = []
+        for day in range(40):
+            rises = sum(turn <= day for turn in turns) % 2
+            rows.append(Snapshot())
+            rows[-1].push(Selector("COIN", "1d"), Atom(bar([110 if rises else 90])))
+            if day % 5 == 4:
+                if in_own_rows:
+                    rows.append(Snapshot())
+                rows[-1].push(Selector("STOCK", "1w"), Atom(Candle(100 + day // 5, 200, 50, 103, 1.0)))
+        state, weeks = None, []
+        for part in (rows[:cut], rows[cut:]):
+            report, state = load_spec(document.replace("SIDE", side)).run_resumable(
+                PaperWallet(1000.0), part, resume=state and t.RunState(state.to_json())
+            )
+            weeks += [fill.order.price - 100 for fill in report.fills if fill.order.symbol == "STOCK"]
+        return weeks
+
+    for turns, weeks in {
+        (9,): [2],  # a Friday
+        (10,): [3],  # a Monday
+        (12,): [3],
+        (12, 13): [],  # taken back
+        (9, 12): [2, 3],  # too late to take back
+        (9, 11, 12, 13): [2, 3],
+        (12, 13, 18): [4],
+    }.items():
+        assert [traded(turns, cut) for cut in (10, 13, 14, 15, 16)] == [weeks] * 5, turns
+
+
 @pytest.mark.parametrize("candle", [None, Candle(*[float("nan")] * 5)])
 @pytest.mark.parametrize("document", [f"{{root: BTC, {RISES}}}", "!ma_crossover {root: BTC, fast: 3, slow: 8}"])
 def test_a_funding_rate_between_two_bars_is_no_bar_of_a_price(document, candle):

@@ -84,7 +84,7 @@ const ClassRow& class_row<PairsBuilder>() {
             "A long spread is long the left symbol and short the right one, a short spread the other way round; each leg is\n"
             "for half the size. An entry on one side turns the other round, and an exit closes both legs. On a bar on which one\n"
             "side leaves and the other would enter, the strategy only leaves. Both legs are opened on one bar: where one rests, the\n"
-            "other waits for it.\n\n"
+            "other waits for it. Legs that never share a bar, such as those of two exchanges, are opened one after the other.\n\n"
             "Every signal and indicator must name the series that it reads, with `pick()`. A strategy never changes: each\n"
             "method gives a new one, and every run begins anew.",
         .constructor = constructor<"left, right", make>(),

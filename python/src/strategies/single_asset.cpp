@@ -78,7 +78,7 @@ const ClassRow& class_row<SingleAssetBuilder>() {
             "    report = trend.run(PaperWallet(10_000.0), bars)\n\n"
             "A strategy never changes: each method gives a new one, and every run begins anew. Signals and indicators are\n"
             "taken with the state that they have at the call; what they are fed later does not reach the strategy.\n\n"
-            "An entry on one side turns a position on the other round. All orders fill at the open of the next bar.\n"
+            "An entry on one side turns a position on the other round. All orders fill at the next open of the symbol.\n"
             "Stops and take-profits are written in documents, see `load_spec`, and so is what `optimize` searches. They rest from\n"
             "the bar after the entry on. The wallet says what trades cost.\n\n"
             "Nothing is traded before all signals and sizes are stable: an EMA has a value at once, but its start shows in\n"

@@ -9,7 +9,7 @@ struct Quiet final : PositionOwners {
     SymbolTable<OwnersTarget> targets;
 
     void on_charges(const HoldingCharges&) override {}
-    const SymbolTable<OwnersTarget>& targets_at_open(const Snapshot&, Wallet&) override { return targets; }
+    const SymbolTable<OwnersTarget>& targets_at_open(const BarsAhead&, Wallet&) override { return targets; }
     std::span<GuardedHolding> guarded_holdings() override { return {}; }
     std::vector<Rejection> take_rejections() override { return {}; }
     Attribution take_attribution() override { return attribution; }

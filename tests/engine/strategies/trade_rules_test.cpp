@@ -20,7 +20,7 @@ TradeRules rules_of(std::string_view signals) {
     rules.sizing = constant_source(0.5);
     return rules;
 }
-std::string orders_of(const TradeRules& rules, double held, bool rebalances = false) {
+std::string orders_of(TradeRules rules, double held, bool rebalances = false) {
     Notebook account;
     Position position{.size = held};
     rules.trade(account, btc, position, rebalances);
