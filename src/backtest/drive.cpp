@@ -249,10 +249,10 @@ RunReport drive(Strategy& strategy, BarSource& bars, Wallet& account, const Driv
     if (options.closeout.rebalances && bars.size() == 0) run.rebalance_at_once();
     Cadences own;
     Cadences& cadences = options.cadences ? *options.cadences : own;
-    // Where orders go elsewhere, they trade at once.
+    const bool orders_wait = !account.outbox();  // for bars
     const auto look_at = [&](const BarsAhead& next) {
         const BarsAhead traded = cadences.look_at(next);
-        return account.outbox() ? traded : traded.with(cadences);
+        return orders_wait ? traded.with(cadences) : traded;
     };
     for (BarsAhead ahead = look_at(bars.next()); !ahead.empty(); ahead = look_at(run.pass(ahead, bars))) {
         if (options.stop && options.stop->load(std::memory_order_relaxed)) throw Stopped("interrupted");

@@ -36,6 +36,7 @@ public:
     std::vector<Fill> settle_position(const Symbol& symbol, double target) override;
     std::vector<Fill> flatten() override;
 
+    Outbox* outbox() override { return account_.outbox(); }
     bool can_short() const override { return account_.can_short(); }
     double deployment() const override { return account_.deployment(); }
     std::optional<double> leverage(const Symbol& symbol) const override { return account_.leverage(symbol); }

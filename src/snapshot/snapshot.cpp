@@ -32,8 +32,13 @@ struct Snapshot::Body {
         const SymbolIndex* ready = index_.load(std::memory_order_acquire);
         return ready ? *ready : make_index();
     }
-    // Whether somebody has found that it needs none: then each entry stands for itself, and there are few.
+    // Whether somebody has found that it needs none: there are few entries, and each stands for itself.
     bool is_plain() const { return index_.load(std::memory_order_acquire) == &kNoIndex; }
+    // Whether somebody has found that each entry stands for itself, however many there are.
+    bool is_each_alone() const {
+        const SymbolIndex* ready = index_.load(std::memory_order_acquire);
+        return ready && ready->joined.empty();
+    }
     void drop_index() {
         if (!index_.load(std::memory_order_relaxed)) return;
         const SymbolIndex* dropped = index_.exchange(nullptr, std::memory_order_relaxed);
@@ -107,7 +112,7 @@ const Atom* Snapshot::atom_of(const Symbol& symbol) const {
 }
 
 const Atom& Snapshot::atom_of(const Entry& entry) const {
-    if (has_one(body_->entries) || body_->is_plain() || !entry.symbol) return entry.atom;
+    if (has_one(body_->entries) || body_->is_each_alone() || !entry.symbol) return entry.atom;
     const auto& joined = body_->index().joined;
     if (joined.empty()) return entry.atom;
     const auto found = joined.find(*entry.symbol);
@@ -115,7 +120,7 @@ const Atom& Snapshot::atom_of(const Entry& entry) const {
 }
 
 bool Snapshot::is_first(const Entry& entry) const {
-    if (has_one(body_->entries) || body_->is_plain()) return true;
+    if (has_one(body_->entries) || body_->is_each_alone()) return true;
     const auto& joined = body_->index().joined;
     if (joined.empty()) return true;
     const auto found = joined.find(*entry.symbol);

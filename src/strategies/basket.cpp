@@ -12,6 +12,7 @@ namespace torvex {
 struct Basket::Pick {
     const Symbol* symbol;
     const ScoredSymbol* member;
+    bool is_judged;              // by a bar that tells what to make of the symbol
     double held;                 // signed units, with those of an order that waits for a bar of the symbol
     std::optional<Side> side{};  // none: nothing
     double scale = 1.0;          // of the member's size
@@ -19,7 +20,7 @@ struct Basket::Pick {
     bool is_on(Side side) const { return toward(side, held) > kFlat; }
     // What has no bar that tells of it stays where it is, or will be.
     std::optional<Side> kept_side() const {
-        if (member->is_judged() || is_flat(held)) return {};
+        if (is_judged || is_flat(held)) return {};
         return held > 0.0 ? Side::buy : Side::sell;
     }
 };
@@ -41,11 +42,16 @@ std::vector<Basket::Pick> Basket::picks(const Wallet& account) const {
     std::vector<Pick> picks;
     std::vector<std::size_t> scored;
     std::vector<double> scores;
+    picks.reserve(members_.size());
+    scored.reserve(members_.size());
+    scores.reserve(members_.size());
     members_.each([&](const Symbol& symbol, const ScoredSymbol& member) {
-        const double held = member.is_judged() ? member.position->size : account.awaited(symbol).units;
-        const std::optional<Side> kept = picks.emplace_back(&symbol, &member, held).kept_side();
-        const MaybeReal score =
-            kept ? MaybeReal(toward(*kept, std::numeric_limits<double>::infinity())) : member.known_score();
+        const bool is_judged = member.is_judged();
+        const double held = is_judged ? member.position->size : account.awaited(symbol).units;
+        const std::optional<Side> kept = picks.emplace_back(&symbol, &member, is_judged, held).kept_side();
+        const MaybeReal score = kept        ? toward(*kept, std::numeric_limits<double>::infinity())
+                                : is_judged ? member.known_score()
+                                            : MaybeReal();
         if (score) {
             scored.push_back(picks.size() - 1);
             scores.push_back(*score);
@@ -106,8 +112,8 @@ void Basket::fit(std::vector<Pick>& picks, const Wallet& account) {
 }
 
 void Basket::hold(Wallet& account, const Pick& pick) const {
-    const auto& [symbol, member, held, side, scale] = pick;
-    if (!member->is_judged()) return;
+    const auto& [symbol, member, is_judged, held, side, scale] = pick;
+    if (!is_judged) return;
     Position& position = *member->position;
     if (!side) {
         if (is_flat(held)) {
@@ -130,10 +136,8 @@ void Basket::hold(Wallet& account, const Pick& pick) const {
 void Basket::choose(Wallet& account) {
     const bool is_due = std::exchange(is_due_, {}) || fires();
     if (!is_due && !forced_.is_set()) return;
-    bool is_any_there = false;
-    members_.each([&](const Symbol&, const ScoredSymbol& member) { is_any_there |= member.is_judged(); });
-    if (!is_any_there) return void(is_due_ = true);
     std::vector<Pick> picks = this->picks(account);
+    if (std::ranges::none_of(picks, &Pick::is_judged)) return void(is_due_ = true);
     if (balances_sides_) balance(picks);
     fit(picks, account);
     for (const Pick& pick : picks) {

@@ -41,7 +41,7 @@ struct ScoredSymbol : MemberOf<BasketRules> {
     // Whether that bar tells what to make of the symbol.
     bool is_judged() const { return has_judgement && !lacks_bar(score.value()); }
     // Once its rules are stable: its stop must be able to guard what the score chooses.
-    MaybeReal known_score() const { return is_judged() && patience.is_over() ? score.value() : MaybeReal(); }
+    MaybeReal known_score() const { return patience.is_over() ? score.value() : MaybeReal(); }
 
     static constexpr auto fields() {
         return std::tuple_cat(read(),

@@ -66,6 +66,7 @@ public:
     }
 
     SeriesSet traded() const { return universe_.series(); }
+    std::size_t size() const { return table_.size(); }
 
     // Whether every required symbol is there and ready.
     bool are_ready(auto is_ready) const {

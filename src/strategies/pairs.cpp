@@ -107,11 +107,13 @@ bool Pairs::has_open_leg(const BarsAhead& bars) const {
 // come by turns, as from two exchanges: then they never have one. Where a leg has days and the other one weeks, the week opens
 // with the first of its days, and is told after the last.
 void Pairs::open(const BarsAhead& bars, Wallet& account) {
+    if (!may_await_) return;
     const Snapshot& bar = bars.now();
     const Candle *left = bar.bar_of(left_), *right = bar.bar_of(right_);
     const auto can_fill = [](const Candle* leg) { return leg && is_price(opening(*leg)); };
     const bool can_both = can_fill(left) && can_fill(right);
-    if ((can_both && !waits_) || !(left || right)) return;
+    if (can_both && !waits_) may_await_ = false;
+    if (!may_await_ || !(left || right)) return;
     const std::optional<Side> spread = awaited(account);
     const bool take_turns = !(left && right) && alone_ == (left ? Side::sell : Side::buy);
     if (!spread && !waits_) return;
@@ -122,10 +124,10 @@ void Pairs::open(const BarsAhead& bars, Wallet& account) {
 }
 
 void Pairs::trade(Wallet& account) {
+    if (must_wait([this](Side spread) { return is_to_close(spread); })) return;
     const MaybeReal size = sizing.value();
-    if (!size && !has_opened) return;
-    const std::optional<Said> said = hear([this](Side spread) { return is_to_close(spread); });
-    if (!said) return;
+    if (!size) return;
+    const std::optional<Said> late = std::exchange(unheard, {});
     std::optional<Side> wanted = std::exchange(waits_, std::nullopt);
     bool has_waited = wanted.has_value();
     const bool lacks_leg = std::exchange(lacks_leg_, {}).has_value();
@@ -138,7 +140,7 @@ void Pairs::trade(Wallet& account) {
     // A leg without its sibling still says which spread it belongs to; two on one side belong to both.
     for (const Side spread : kSides) {
         const bool has_leg = left_position_->is_on(spread) || right_position_->is_on(other(spread));
-        if (!said->leaves(spread)) continue;
+        if (!(late ? late->leaves(spread) : is_to_close(spread))) continue;
         if (!has_leg) {
             stay_out(account, left_, spread);
             stay_out(account, right_, other(spread));
@@ -149,7 +151,7 @@ void Pairs::trade(Wallet& account) {
     }
 
     for (const Side spread : kSides) {
-        if (!said->enters(spread)) continue;
+        if (!(late ? late->enters(spread) : say(on(spread).enter))) continue;
         wanted = spread;
         has_waited = false;
         if (!is_held(spread)) break;
@@ -158,6 +160,7 @@ void Pairs::trade(Wallet& account) {
         wanted.reset();
     }
     if (wanted) {
+        may_await_ = true;
         hold(account, *wanted, *size, false);
         left_position_->end();
         right_position_->end();

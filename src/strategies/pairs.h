@@ -27,6 +27,10 @@ public:
     std::size_t quiet_bars() const override;
     bool is_ready() const override { return patience_.is_over(); }
     bool trades(const Symbol& symbol) const override { return symbol == left_ || symbol == right_; }
+    Status load_state(const Json& saved) override {
+        may_await_ = true;
+        return StrategyOf::load_state(saved);
+    }
     void on_fill(const Fill& fill) override;
     void on_reject(const Rejection& rejection) override;
     void stay(const Symbol& symbol) override {
@@ -65,6 +69,7 @@ private:
     Patience patience_;
     std::optional<bool> lacks_leg_;  // which a venue has refused, and the other may have traded
     std::optional<Side> waits_;      // the spread that is to be entered once both legs can
+    bool may_await_ = true;          // a bar, with the orders that are to open a spread
     std::optional<Side> alone_;      // the side that a long spread has of the only leg in the last bar
 };
 

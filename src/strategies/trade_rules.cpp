@@ -64,18 +64,22 @@ std::size_t TradeRules::quiet_bars(const Position& position) const {
 }
 
 void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position, bool rebalances) {
-    const MaybeReal size = sizing.value();
-    if (!size && !has_opened) return;
-    const std::optional<Said> said = hear([this](Side side) { return say(on(side).exit); });
-    if (!said) {
+    if (must_wait([this](Side side) { return say(on(side).exit); })) {
         if (rebalances && !is_flat(position.size)) position.is_due = true;
         return;
     }
+    const MaybeReal size = sizing.value();
+    if (!size) return;
+    const std::optional<Said> late = std::exchange(unheard, {});
+    const auto enters = [&](Side side) { return late ? late->enters(side) : say(on(side).enter); };
+    const auto leaves = [&](Side side) { return late ? late->leaves(side) : say(on(side).exit); };
     const auto set = [&](Side side) { account.set(symbol, side, Size::value_fraction(*size)); };
-    if (!position.is_ending && awaits_end(account, symbol, position)) position.is_ending = true;
+    if (account.outbox() && !position.is_ending && awaits_end(account, symbol, position)) {
+        position.is_ending = true;
+    }
 
     for (const Side side : kSides) {
-        if (!said->enters(side)) continue;
+        if (!enters(side)) continue;
         if (position.is_on(side)) {
             if (is_remainder(account, symbol, position, *size)) set(side);  // it is no entry
             stay_in(account, symbol, position);
@@ -87,11 +91,11 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
     }
     for (const Side side : kSides) {
         if (!position.is_on(side)) {
-            if (said->leaves(side)) stay_out(account, symbol, side);
+            if (leaves(side)) stay_out(account, symbol, side);
             continue;
         }
-        if (said->leaves(side) || position.is_to_close()) {
-            position.disputed += say(on(side).enter);
+        if (leaves(side) || position.is_to_close()) {
+            position.disputed += enters(side);
             account.close(symbol);
             account.cancel_protective(symbol);
             return position.leave();

@@ -121,13 +121,14 @@ struct TradeRules : RulesOf<Side::buy>, RulesOf<Side::sell> {
     std::size_t quiet_bars(const Position& position) const;
     // Whether a signal holds on a bar that counts.
     bool say(const Signal& signal) const { return has_bar && holds(signal); }
-    // What is to be done by all that they have said. Absent where that has to wait.
-    std::optional<Said> hear(const auto& leaves) {
-        Said said{{say(longs().enter), say(shorts().enter)}, {leaves(Side::buy), leaves(Side::sell)}};
-        if (unheard) said = said.after(*std::exchange(unheard, {}));
-        if (!has_opened) return said;
-        if (said != Said()) unheard = said;
-        return {};
+    // Whether what they say has to wait. It is then noted, and so is what they say on the bar on which that is heard.
+    bool must_wait(const auto& leaves) {
+        if (has_opened || unheard) {
+            const Said now{{say(longs().enter), say(shorts().enter)}, {leaves(Side::buy), leaves(Side::sell)}};
+            const Said all = now.after(unheard.value_or(Said()));
+            unheard = all == Said() ? std::nullopt : std::optional(all);
+        }
+        return has_opened;
     }
 
     // Whether a position gets a new size now, if the gate `fires` or has done so since its last bar. Without a bar of the
