@@ -86,12 +86,12 @@ void fill_market_orders(Desk& desk, std::span<const Fed> fed, const SymbolTable<
     }
 }
 
-using Parts = std::optional<std::span<GuardedHolding>>;
+using Holdings = std::optional<std::span<GuardedHolding>>;
 
-void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& parts, Exposure& exposure,
+void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Holdings& holdings, Exposure& exposure,
                             std::vector<Fill>& filled) {
     Account& account = desk.account;
-    if (account.protective.empty() && (!parts || parts->empty())) return;
+    if (account.protective.empty() && (!holdings || holdings->empty())) return;
     std::vector<Due> queue;
     const auto add = [&](const Symbol& symbol, const Fired& fired, OrderId id, Size size) {
         queue.push_back({{symbol, fired.kind, id, fired.price, fired.position, 0.0}, size});
@@ -100,7 +100,7 @@ void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& p
         const ProtectiveOrders* legs = account.protective.find(*symbol);
         if (!legs) continue;
         ProtectiveOrders others;
-        if (parts) {
+        if (holdings) {
             others = *legs;
             others.drop(desk.is_own());
             legs = &others;
@@ -110,11 +110,12 @@ void fill_protective_orders(Desk& desk, std::span<const Fed> fed, const Parts& p
             add(*symbol, *fired, order.id, order.size);
         }
     }
-    for (GuardedHolding& part : parts.value_or(std::span<GuardedHolding>())) {
-        const Quote* quote = account.bars.find(part.symbol);
+    for (GuardedHolding& holding : holdings.value_or(std::span<GuardedHolding>())) {
+        const Quote* quote = account.bars.find(holding.symbol);
         if (!quote || quote->bar_number != account.bar_number) continue;
-        if (const auto fired = torvex::fired(part, quote->bar))
-            add(part.symbol, *fired, *(part.order = account.next_id.take()), Size::position_fraction(1.0));
+        if (const auto fired = torvex::fired(holding, quote->bar))
+            add(holding.symbol, *fired, *(holding.order = account.next_id.take()),
+                Size::position_fraction(1.0));
     }
     sort_by_turn(queue);
     for (auto& [order, size, side, is_fitted] : queue) {
@@ -289,15 +290,15 @@ std::vector<Fill> PaperWallet::fill_orders(const SymbolTable<OwnersTarget>& targ
     return filled;
 }
 
-std::vector<Fill> PaperWallet::finish_bar(std::span<GuardedHolding> parts) {
+std::vector<Fill> PaperWallet::finish_bar(std::span<GuardedHolding> holdings) {
     std::vector<Fill> filled;
-    fill_resting(parts, filled);
+    fill_resting(holdings, filled);
     return filled;
 }
 
-void PaperWallet::fill_resting(const Parts& parts, std::vector<Fill>& filled) {
+void PaperWallet::fill_resting(const Holdings& holdings, std::vector<Fill>& filled) {
     Exposure exposure(desk_.account, Mark::close);
-    fill_protective_orders(desk_, fed_, parts, exposure, filled);
+    fill_protective_orders(desk_, fed_, holdings, exposure, filled);
     fill_limits(desk_, fed_, exposure, filled);
     if (breaches_maintenance(desk_)) liquidate(desk_, filled);
     ++desk_.account.bar_number;

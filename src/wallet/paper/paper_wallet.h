@@ -42,7 +42,7 @@ public:
     const HoldingCharges& open_bar(std::span<const SymbolBar> bars) override;
     Deal deal_at_open(const Symbol& symbol, double units) const override;
     std::vector<Fill> fill_orders(const SymbolTable<OwnersTarget>& targets) override;
-    std::vector<Fill> finish_bar(std::span<GuardedHolding> parts) override;
+    std::vector<Fill> finish_bar(std::span<GuardedHolding> holdings) override;
     void add_worth_after(const BarsAhead& bars, std::vector<double>& worth) override;
 
     // --- submissions: paper/submissions.cpp ---
@@ -52,7 +52,7 @@ public:
     Submission set_stop(const Symbol& symbol, double trigger, Size size) override;
     Submission set_take_profit(const Symbol& symbol, double trigger, Size size) override;
     Submission set_limit(const Symbol& symbol, Side side, Size size, double limit) override;
-    void guard_holdings(std::span<GuardedHolding> parts) override;
+    void guard_holdings(std::span<GuardedHolding> holdings) override;
     Refusable cancel_protective(const Symbol& symbol) override;
     Refusable cancel_limit(const Symbol& symbol) override;
     Refusable cancel(OrderId id) override;
@@ -90,7 +90,7 @@ private:
     void settle(const Symbol& symbol, OrderId id, double target, std::vector<Fill>& filled);
     void store(std::span<const SymbolBar> bars);
     bool can_pass(const BarsAhead& bars);  // as far as what is held costs nothing
-    void fill_resting(const std::optional<std::span<GuardedHolding>>& parts, std::vector<Fill>& filled);
+    void fill_resting(const std::optional<std::span<GuardedHolding>>& holdings, std::vector<Fill>& filled);
 
     Desk desk_;
     HoldingCosts holding_costs_;

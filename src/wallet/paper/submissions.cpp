@@ -33,21 +33,21 @@ struct Trigger {
     Size size = Size::position_fraction(1.0);
 };
 
-// The trigger of a kind that the price reaches first, among the parts on the side of them all. It is for all who have
+// The trigger of a kind that the price reaches first, among the holdings on the side of them all. It is for all who have
 // theirs at that price.
-std::optional<Trigger> first_trigger(std::span<const GuardedHolding> parts, OrderKind kind) {
+std::optional<Trigger> first_trigger(std::span<const GuardedHolding> holdings, OrderKind kind) {
     double whole = 0.0;
-    for (const GuardedHolding& part : parts) whole += part.units;
+    for (const GuardedHolding& holding : holdings) whole += holding.units;
     const bool is_fallen_to = (whole > 0.0) == (kind == OrderKind::stop);
 
     std::optional<Trigger> first;
-    for (const GuardedHolding& part : parts) {
-        const std::optional<double> price = part.levels.of(kind);
-        if (!price || !(part.units * whole > 0.0)) continue;
+    for (const GuardedHolding& holding : holdings) {
+        const std::optional<double> price = holding.levels.of(kind);
+        if (!price || !(holding.units * whole > 0.0)) continue;
         if (first && *price == first->price) {
-            first->units += part.units;
+            first->units += holding.units;
         } else if (!first || (is_fallen_to ? *price > first->price : *price < first->price)) {
-            first = {*price, part.units};
+            first = {*price, holding.units};
         }
     }
     if (first && !is_flat(whole - first->units)) first->size = Size::units(first->units);
@@ -119,18 +119,19 @@ Submission PaperWallet::set_limit(const Symbol& symbol, Side side, Size size, do
     return id;
 }
 
-void PaperWallet::guard_holdings(std::span<GuardedHolding> parts) {
-    for (auto part = parts.begin(); part != parts.end();) {
-        const Symbol& symbol = part->symbol;
+void PaperWallet::guard_holdings(std::span<GuardedHolding> holdings) {
+    for (auto holding = holdings.begin(); holding != holdings.end();) {
+        const Symbol& symbol = holding->symbol;
         const auto next = std::ranges::find_if(
-            part, parts.end(), [&](const Symbol& other) { return other != symbol; }, &GuardedHolding::symbol);
-        const std::optional<Trigger> stop = first_trigger({part, next}, OrderKind::stop),
-                                     target = first_trigger({part, next}, OrderKind::take_profit);
+            holding, holdings.end(), [&](const Symbol& other) { return other != symbol; },
+            &GuardedHolding::symbol);
+        const std::optional<Trigger> stop = first_trigger({holding, next}, OrderKind::stop),
+                                     target = first_trigger({holding, next}, OrderKind::take_profit);
         const ProtectiveOrders* before = desk_.account.protective.find(symbol);
         if (before && ((before->stop && !stop) || (before->take_profit && !target))) cancel_protective(symbol);
         if (stop) set_stop(symbol, stop->price, stop->size);
         if (target) set_take_profit(symbol, target->price, target->size);
-        part = next;
+        holding = next;
     }
 }
 
