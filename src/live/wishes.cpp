@@ -97,7 +97,8 @@ SymbolTable<Wish> Wishes::take_due(bool has_spoken) {
         }
         const bool stands =
             is_flat(flow_->own(symbol) - *wish.held, *wish.held) || wish.size == Size::units(0.0);
-        const bool is_to_be_said = !only_shrinks(symbol, wish) || (wish.is_fitted && !stands);
+        // Whoever trades alone hears at once that his wish has ended, and speaks by what he has.
+        const bool is_to_be_said = stands ? !only_shrinks(symbol, wish) : wish.is_fitted;
         if (wish.is_gathered && !has_spoken && is_to_be_said) {
             table()[symbol] = wish;
         } else if (stands) {
