@@ -177,10 +177,11 @@ struct LiveState {
     std::string owner{};
     std::string mark{};           // what the client ids of the orders begin with
     std::int64_t last_stamp = 0;  // what the last of them ends with
-    // What tells them from those of a second process for the same run, and for how long this one waits on each bar, once it
-    // knows of the other.
+    // What tells them from those of a second process for the same run. Once this one knows of the other, it waits for its turn
+    // on each bar.
     std::string process{};
-    std::int64_t turn = 0;
+    std::int64_t turn = 0;    // how long it waits
+    std::int64_t met_at = 0;  // when the other has last ordered something
     OrderId next_id{};
     std::vector<LiveOrder> orders{};  // that are not over, or whose trades were not all told
     OpenWishes wishes{};
@@ -219,7 +220,8 @@ struct LiveState {
                           defaulted("others_fills", &LiveState::others_fills),
                           defaulted("users_ids", &LiveState::users_ids),
                           defaulted("process", &LiveState::process),
-                          defaulted("turn", &LiveState::turn)};
+                          defaulted("turn", &LiveState::turn),
+                          defaulted("met_at", &LiveState::met_at)};
     }
 };
 

@@ -85,7 +85,7 @@ std::vector<Fill> LiveWallet::advance(std::span<const SymbolBar> bars) {
     for (const auto& [symbol, bar] : bars) {
         if (std::isfinite(bar.close)) state().prices[symbol] = bar.close;
     }
-    flow_->wait_for_turn();
+    if (!wishes_.is_watching()) flow_->wait_for_turn();
     return poll_fills();
 }
 

@@ -102,6 +102,7 @@ private:
     void take_back(const LiveOrder& order, std::vector<std::string> ids);
     Answer<void> seek_company(const std::vector<VenueFill>& fills);
     void meet(const LiveOrder& order);
+    bool is_beside_another() const;
     void recover_holdings();
     void recover_guards(LiveOrder& order);
     Answer<std::vector<VenueFill>> fetch_unseen_fills();

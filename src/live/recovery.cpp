@@ -13,7 +13,8 @@ constexpr std::int64_t kClockError = 60'000;  // what the times in client ids an
 // How far back orders may be unknown though the account was read after them: those of a second process beside this one, and
 // what a busy venue has taken and didn't find.
 constexpr std::int64_t kBeside = 600'000;
-constexpr std::int64_t kTurn = 10'000;  // in which a process does what is to do on a bar
+constexpr std::int64_t kTurn = 10'000;             // in which a process does what is to do on a bar
+constexpr std::int64_t kSilence = 7 * 86'400'000;  // after which another has surely ended
 
 }  // namespace
 
@@ -38,10 +39,14 @@ Status OrderFlow::check_owner(const LiveState& saved) const {
 }
 
 void OrderFlow::restore(LiveState saved) {
-    saved.mark = mark_of(saved.mark);         // older ones had a digit more
+    // Older marks had a digit more.
+    saved.mark = mark_of(saved.mark);
+    for (LiveHolding& left : saved.user.holdings) left.mark = mark_of(left.mark);
+    began_at_ = venue_->now();                // what was ordered since the state was saved is no other's
     if (state.turn > 0 || saved.turn == 0) {  // else it goes on with what the last process knew of another
         saved.process = state.process;
         saved.turn = state.turn;
+        saved.met_at = state.met_at;
     }
     const bool is_from_here = std::ranges::find(marks_, saved.mark) != marks_.end() &&
                               std::ranges::none_of(state.orders, [](const LiveOrder& order) {
@@ -235,15 +240,22 @@ void OrderFlow::meet(const LiveOrder& order) {
     const Aim* aim = state.run ? state.run->aims.find(order.symbol) : nullptr;
     if (aim && !order.rests() && sent_at(order) < aim->sent) crowded_.insert(order.symbol);
     if (sent_at(order) <= began_at_) return;
+    const bool is_known = is_beside_another();
+    state.met_at = std::max(state.met_at, sent_at(order));
     while (process_of(order) == state.process) renew_process();
-    if (std::exchange(state.turn, process_of(order) > state.process ? kTurn : 2 * kTurn) > 0) return;
+    state.turn = process_of(order) > state.process ? kTurn : 2 * kTurn;
+    if (is_known) return;
     wait_for_turn();
     ++news_;
 }
 
+bool OrderFlow::is_beside_another() const {
+    return state.run && state.turn > 0 && venue_->now() - state.met_at < kSilence;
+}
+
 void OrderFlow::wait_for_turn() {
     seeks_company_ = true;
-    const std::int64_t end = venue_->now() + (state.run ? state.turn : 0);
+    const std::int64_t end = venue_->now() + (is_beside_another() ? state.turn : 0);
     while (venue_->now() < end && !venue_->is_interrupted()) venue_->wait(std::chrono::seconds(1));
 }
 

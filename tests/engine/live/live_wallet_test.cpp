@@ -1294,6 +1294,26 @@ TEST_P(LiveWallets, GuardAfterARunNoMoreThanItHasLeft) {
 }
 
 // What is placed anew by hand still holds the coins, or closes a later position, if the run does not know it.
+// The marks of older builds had a digit more.
+TEST_P(LiveWallets, GuardWhatARunOfAnOlderBuildHasLeft) {
+    exchange.trade_as_user(coin, 10);
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 2});
+    wallet.set_stop(coin, 90, Size::position_fraction(1.0));
+    wallet.end_run();
+    std::string state = wallet.snapshot_state().write();
+    const std::string older = exchange.orders.back().client_id.substr(0, 11), mark = older.substr(0, 10);
+    for (std::size_t at = 0; (at = state.find(mark + '"', at)) != std::string::npos; at += older.size())
+        state.replace(at, mark.size(), older);
+    wallet = market.open();
+    ASSERT_TRUE(wallet.restore_state(*parse_json(state)));
+    feed(100);
+    exchange.orders.back().is_open = false;  // its user has cancelled the stop
+    for (int bar = 0; bar < 3; ++bar) feed(85);
+    EXPECT_NEAR(exchange.positions[coin], 10, 1e-9);
+}
+
 TEST_P(LiveWallets, LeaveAPositionThatItsUserHasMadeSmallerMeanwhile) {
     for (const bool is_same_process : {true, false}) {
         for (const double stop : {90, 95}) {

@@ -133,6 +133,31 @@ TEST_P(SecondProcesses, EndWithOnePosition) {
     }
 }
 
+// After an exception, say, it goes on from a state that it has saved before its last orders.
+TEST_P(SecondProcesses, AreNotSeenWhereThereIsOne) {
+    Marketplace market(GetParam());
+    market.exchange.parts = 0;
+    const Symbol coin = market.symbol(0);
+    LiveWallet wallet = market.open();
+    const auto live = [&] {
+        market.network.pass(3'600'000);
+        const std::int64_t before = market.exchange.now;
+        wallet.advance(market.bars());
+        return market.exchange.now - before;
+    };
+    wallet.begin_run({});
+    live();
+    const Json state = wallet.snapshot_state();
+    (void)wallet.set_position({coin, 2});
+    live();
+    wallet.end_run();
+    ASSERT_TRUE(wallet.restore_state(state));
+    wallet.begin_run({});
+    live();
+    EXPECT_NEAR(wallet.position(coin).units, 2, 0.01);
+    EXPECT_LT(live(), 5'000);
+}
+
 INSTANTIATE_TEST_SUITE_P(Venues, SecondProcesses, testing::ValuesIn(venues()),
                          [](const auto& venue) { return venue.param.name; });
 
