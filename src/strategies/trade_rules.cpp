@@ -86,6 +86,8 @@ void TradeRules::trade(Wallet& account, const Symbol& symbol, Position& position
             continue;
         }
         set(side);
+        const bool is_refused = !std::isfinite(*size);  // by every account
+        if (is_refused && !is_flat(position.size)) continue;
         account.cancel_protective(symbol);
         return position.end();
     }

@@ -46,6 +46,12 @@ TEST(Leg, EntriesComeBeforeExitsAndBothBeforeTheRest) {
     }
 }
 
+TEST(Leg, KeepsItsGuardsWhereItCannotTurnRound) {
+    TradeRules rules = rules_of("S");
+    rules.sizing = constant_source(std::numeric_limits<double>::infinity());
+    EXPECT_EQ(orders_of(rules, 2), "sell BTC inf; stop BTC 90; target BTC 120");
+}
+
 TEST(Leg, ResizesWhatItHolds) {
     EXPECT_EQ(orders_of(rules_of(""), 2, true), "buy BTC 0.5; stop BTC 90; target BTC 120");
     EXPECT_EQ(orders_of(rules_of(""), -2, true), "sell BTC 0.5; stop BTC 110; target BTC 80");
