@@ -19,8 +19,8 @@ struct Position {
     std::optional<double> most{};  // that was held: see after_fill
 
     bool is_read = true;  // by anybody, who wants to know the extremes
-    std::uint32_t disputed =
-        0;  // exits of the whole run that closed it while its entry held on: it begins anew a bar later
+    // How many exits of the whole run have closed it while its entry held on. It begins anew a bar later.
+    std::uint32_t disputed = 0;
 
     bool is_long() const { return size > kFlat; }
     bool is_short() const { return size < -kFlat; }
