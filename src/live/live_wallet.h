@@ -1,6 +1,6 @@
 // A real account. Every submission asks its venue, and waits until the order's fate is known; those of a run's strategy go out
-// together, at the end of its bar. Reads answer from what was read last. What an order has traded is told by the next advance or poll_fills, as on paper: market
-// orders once they are over, in one piece, and resting ones as they trade.
+// together, at the end of its bar. Reads answer from what was read last. What an order has traded is told by the next advance
+// or poll_fills, as on paper: market orders once they are over, in one piece, and resting ones as they trade.
 //
 // Orders rest at the venue for the stops and take-profits that are asked for. They are made to fit the position whenever it is
 // known to have changed.

@@ -97,8 +97,8 @@ public:
     virtual void send_orders() = 0;
     virtual bool is_waiting(OrderId order) const = 0;
 
-    // The run only takes bars in from here on, and nothing that its strategy asks for goes out. Where there is something to leave, its strategy is
-    // asked all the same: the next run that trades leaves it.
+    // The run only takes bars in from here on, and nothing that its strategy asks for goes out. Where there is something to leave,
+    // its strategy is asked all the same: the next run that trades leaves it.
     virtual void only_watch() = 0;
     virtual bool only_watches() const = 0;
     virtual bool has_to_leave() const = 0;

@@ -45,7 +45,8 @@ const std::string of_whose_bars =
 Functions bar_functions() {
     return {
         function<"atr", "period=14, source=None", over_bars_and_period<make::atr>>(
-            "Average true range over `period` (Wilder's 14 by default; consumes the full\nbar)." + of_whose_bars),
+            "Average true range over `period` (Wilder's 14 by default; consumes the full\nbar)." +
+            of_whose_bars),
         function<"parkinson", "period, source=None", over_bars_and_period<make::parkinson>>(
             "Parkinson high/low range volatility estimator over `period`." + of_whose_bars),
         function<"garman_klass", "period, source=None", over_bars_and_period<make::garman_klass>>(
