@@ -252,23 +252,27 @@ Answer<void> OrderFlow::follow(const std::function<bool(const LiveOrder&)>& is_a
     const Answer<std::vector<Answer<OrderState>>> states = venue_->look_up(asked);
     if (!states) return std::unexpected(states.error());
     Answer<void> told;
+    bool lacks_some = false;
     for (std::size_t i = 0; i < asked.size(); ++i) {
         const Answer<OrderState>& state = (*states)[i];
         if (state) {
-            learn(*find(asked[i].client_id), *state);
+            LiveOrder& order = *find(asked[i].client_id);
+            learn(order, *state);
+            lacks_some |= order.is_missing && !asked[i].is_missing;
         } else {
             told = std::unexpected(LiveError{
                 fill("an order of {} can't be followed: {}", asked[i].symbol.str(), state.error().text),
                 Sense::refused});
         }
     }
+    if (lacks_some) venue_->wait(3000ms);  // they may be there again by then
     return told;
 }
 
 void OrderFlow::learn(LiveOrder& order, const OrderState& now) {
     if (now.stage == OrderState::Stage::absent) {
         // A new order can be missing for a moment. An old one was never there, or it is forgotten; but one that
-        // was there is looked for twice.
+        // was there is looked for once more, a little later.
         const bool is_sure = !order.is_known || std::exchange(order.is_missing, true);
         order.is_over = is_sure && venue_->asked_at() > order.expiry + (order.is_known ? kUnlisted : kLate);
         if (!is_sure) ++news_;
