@@ -4,6 +4,11 @@
 
 namespace torvex {
 
+bool has_holdings(const OrderFlow& flow, const Symbol& symbol) {
+    const std::vector<LiveHolding>& holdings = flow.trader().holdings;
+    return std::ranges::find(holdings, symbol, &LiveHolding::symbol) != holdings.end();
+}
+
 void drop_who_has_left(OrderFlow& flow) {
     if (!flow.state.run) return;
     const std::vector<LiveHolding> all = flow.state.run->holdings;

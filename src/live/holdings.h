@@ -5,6 +5,9 @@
 
 namespace torvex {
 
+// Whether some of a position has orders of its own.
+bool has_holdings(const OrderFlow& flow, const Symbol& symbol);
+
 // Forgets those who were leaving and have: the others hold all that there is.
 void drop_who_has_left(OrderFlow& flow);
 

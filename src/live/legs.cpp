@@ -4,6 +4,8 @@
 #include <ranges>
 #include <set>
 
+#include "live/holdings.h"
+
 namespace torvex {
 namespace {
 
@@ -36,12 +38,6 @@ struct Legs {
     std::vector<LiveOrder> resting{};
     std::vector<LiveOrder> watched{};  // for which there is no room at the venue
 };
-
-// Whether some of a position has orders of its own.
-bool has_holdings(const OrderFlow& flow, const Symbol& symbol) {
-    const std::vector<LiveHolding>& holdings = flow.trader().holdings;
-    return std::ranges::find(holdings, symbol, &LiveHolding::symbol) != holdings.end();
-}
 
 // As many of the units as there are of the position, which loses them.
 double take(double& position, double units) {

@@ -182,12 +182,11 @@ Answer<void> MarketOrders::trade(const Claim& claim, const Wish& wish) {
     return placed;
 }
 
-// Stops hold the coins that are to be sold, and one that rests on would sell what is bought next. So does a limit that sells
-// more than will be left.
+// Stops hold the coins that are to be sold, and one that rests on would sell what is bought next, or what a
+// sibling takes over from its owner. So does a limit that sells more than will be left.
 bool MarketOrders::make_way(const Claim& claim, const InstrumentGrid& grid) {
     const auto& [symbol, target] = std::tie(claim.symbol, claim.target);
     const double held = flow_.own(symbol), kept = target * held > 0.0 ? std::fabs(target) : 0.0;
-    if (std::fabs(target) >= std::fabs(held) && target * held >= 0.0) return true;
     // The children that stay go on being guarded, but for what the order itself closes. Several orders can guard one of them.
     const auto left_together = [&](const LiveOrder& leg) {
         double left = 0.0;
@@ -200,8 +199,15 @@ bool MarketOrders::make_way(const Claim& claim, const InstrumentGrid& grid) {
     const auto guards_sibling = [&](const LiveOrder& order) {
         const LiveHolding* holding = flow_.state.run && order.is_leg() ? flow_.holding_of(order) : nullptr;
         return holding && !holding->is_leaving && order.id != claim.id &&
-               left_together(order) <= std::fabs(holding->units) + kFlat;
+               grid.lots(left_together(order) - std::fabs(holding->units)) <= kFlat;
     };
+    const bool only_grows = std::fabs(target) >= std::fabs(held) && target * held >= 0.0;
+    if (only_grows) {
+        const bool has_children = flow_.state.run && has_holdings(flow_, symbol);
+        return withdraw_all(flow_, symbol, [&](const LiveOrder& order) {
+            return has_children && order.is_leg() && !guards_sibling(order);
+        });
+    }
     double guarded = 0.0;
     for (const LiveOrder& order : flow_.state.orders) {
         if (order.symbol == symbol && flow_.is_own(order) && guards_sibling(order)) guarded += order.left();

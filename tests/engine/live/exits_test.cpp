@@ -421,6 +421,29 @@ TEST_P(Exits, SellNothingByTwoOrdersAtOnce) {
     EXPECT_EQ(life.owned(), 0);
 }
 
+// One leaves or makes his position smaller, and a sibling enters with more than that. Once the order for the
+// difference has traded, the price falls below the stop of the first.
+TEST_P(Exits, SellNothingThatASiblingHasTakenOver) {
+    for (const Trader& first : {Trader{"1000", "0010", 90, 4}, Trader{"1000", "0000", 90, 4, "0010"}}) {
+        SCOPED_TRACE(first.resizes);
+        Days life(GetParam(), {first, {"0010", "0000", 80, 6}});
+        life.live();
+        life.live();
+        life.exchange.prices[life.coin] = 140;
+        life.network.is_unanswered = [&](const http::Request&) {
+            if (life.exchange.prices[life.coin] == 140 && life.bought() == 3) {  // the user has bought, too
+                life.exchange.prices[life.coin] = 89.95;
+                life.exchange.trade_on();
+            }
+            return false;
+        };
+        life.live();
+        life.live();
+        EXPECT_EQ(life.owned(), 4);
+        EXPECT_EQ(life.stops(), "4 at 80");
+    }
+}
+
 TEST_P(Exits, SellWhatSeveralStopsHaveLeft) {
     for (const bool is_portfolio : {false, true}) {
         std::vector<Trader> traders{{"1000", "0000", 90, 4}};
