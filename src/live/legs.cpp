@@ -223,8 +223,11 @@ bool is_all_of_one(const OrderFlow& flow, const Symbol& symbol) {
 // Places an order for a leg. Where the venue refuses its new price, the one before guards better than nothing.
 Answer<void> place_leg(OrderFlow& flow, const LiveOrder& leg, std::span<const LiveOrder> before) {
     const Answer<void> placed = flow.place(leg);
-    const auto old = std::ranges::find_if(
-        before, [&](const LiveOrder& order) { return order.kind == leg.kind && order.side == leg.side; });
+    // Among children the size tells whose it was.
+    const auto old = std::ranges::find_if(before, [&](const LiveOrder& order) {
+        const bool is_his = !has_holdings(flow, leg.symbol) || is_near(order.units, leg.units);
+        return order.kind == leg.kind && order.side == leg.side && is_his;
+    });
     const bool is_refused = !placed && placed.error().sense == LiveError::Sense::refused;
     if (!is_refused || old == before.end()) return placed;
     LiveOrder again = leg;

@@ -683,13 +683,25 @@ TEST_P(LiveWallets, KeepTheStopThatWasToBeMovedWhereTheNewOneIsRefused) {
     EXPECT_EQ(resting(), "sell 2 stop at 95");
 }
 
+TEST_P(LiveWallets, KeepTheStopOfTheChildWhoseNewOneIsRefused) {
+    wallet.begin_run({});
+    feed(100);
+    wallet.set_position({coin, 5});
+    feed(100);
+    GuardedHolding parts[] = {{coin, 0, 2, {.stop = 90}}, {coin, 1, 3, {.stop = 80}}};
+    wallet.guard_holdings(parts);
+    exchange.refused_price = 85;
+    parts[0].levels.stop = 91, parts[1].levels.stop = 85;
+    wallet.guard_holdings(parts);
+    EXPECT_EQ(resting(), "sell 2 stop at 91; sell 3 stop at 80");
+}
+
 TEST_P(LiveWallets, TakeNoPriceAndNoMoneyForNothing) {
     wallet.begin_run({});
     feed(100);
     wallet.set_position({coin, 2});
     market.network.is_unanswered = [&](const http::Request& request) {
-        const bool asks = std::ranges::any_of(std::array{"market/tickers", "public/Ticker", "market/products"},
-                                              [&](const char* path) { return request.address.contains(path); });
+        const bool asks = Network::asks_for({"market/tickers", "public/Ticker", "market/products"}, request);
         exchange.prices[coin] = asks ? 0 : 100;
         return false;
     };

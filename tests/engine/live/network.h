@@ -54,6 +54,11 @@ public:
     std::int64_t clock_error = 0;  // how far the account's clock is ahead
     bool hides_money = false;      // whether balances lack it
 
+    // Each venue has a path of its own for the same.
+    static bool asks_for(std::initializer_list<const char*> paths, const http::Request& request) {
+        return std::ranges::any_of(paths, [&](const char* path) { return request.address.contains(path); });
+    }
+
 private:
     struct Delayed {
         std::int64_t due;
@@ -132,22 +137,13 @@ private:
         return Json();
     }
 
-    static bool asks_for_holdings(const http::Request& request) {
-        return std::ranges::any_of(std::array{"account/positions", "BalanceEx", "brokerage/accounts"},
-                                   [&](const char* path) { return request.address.contains(path); });
-    }
-
-    static bool asks_for_money(const http::Request& request) {
-        return std::ranges::any_of(std::array{"account/balance", "BalanceEx", "brokerage/accounts"},
-                                   [&](const char* path) { return request.address.contains(path); });
-    }
-
     http::Response answer(const http::Request& request) {
-        const bool is_wrong = exchange_.now < blind_until && asks_for_holdings(request);
+        const bool is_wrong = exchange_.now < blind_until &&
+                              asks_for({"account/positions", "BalanceEx", "brokerage/accounts"}, request);
         auto held = is_wrong ? std::exchange(exchange_.positions, {}) : std::map<Symbol, double>();
         http::Response response = server_(exchange_, request);
         if (is_wrong) exchange_.positions = std::move(held);
-        if (hides_money && asks_for_money(request)) {
+        if (hides_money && asks_for({"account/balance", "BalanceEx", "brokerage/accounts"}, request)) {
             for (std::size_t at; (at = response.body.find("USD")) != std::string::npos;)
                 response.body.replace(at, 3, "CHF");
         }
